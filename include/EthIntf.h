@@ -1,0 +1,8 @@
+// The model of Ethernet interfaces.
+#pragma once
+
+#include <EthIntf/Autoneg.h>
+#include <EthIntf/LinkEnumerations.h>
+#include <EthIntf/LinkModes.h>
+#include <EthIntf/Numbers.h>
+#include <EthIntf/Statistics.h>

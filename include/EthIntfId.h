@@ -1,0 +1,71 @@
+// Identifiers of Ethernet and of internal interfaces: their kind, and the numbers that their names
+// are made of. A caller that may hold an identifier of another kind tests that first.
+#pragma once
+
+#include <ostel/IntfId.h>
+
+void kivInitEthIntfId();
+
+namespace Ostel {
+
+class EthIntfId : public Kiv::ValueClass< EthIntfId, kivInitEthIntfId, GenericIntfId > {
+public:
+   using ValueClass::ValueClass;
+   EthIntfId( Kiv::String8::IteratorConst & at, Kiv::String8::IteratorConst const & end );
+
+   static constexpr U8 ethIntfIdType() { return ethernet; }
+   static constexpr U8 unconnectedSubType() { return 1; }
+
+   static constexpr bool isEthIntfId( IntfId id ) { return typeId( id ) == ethIntfIdType(); }
+   static constexpr bool isUnconnected( IntfId id ) {
+      return isEthIntfId( id ) && subType( id ) == unconnectedSubType();
+   }
+
+   // All of these are for Ethernet identifiers only.
+   static U32 subIntf( IntfId ); // 0: not a sub-interface
+   static IntfId parentIntfIdFromSubIntf( IntfId );
+   static U16 port( IntfId );
+   static U16 module( IntfId ); // also for management and internal identifiers
+   static U16 lane( IntfId );   // 0: the port is not split
+
+   // What the three above answer. A fixed system has no modules, so it reads the same name in
+   // another way; they ask for the kind of system once and keep the answer.
+   struct Place {
+      U16 module, port, lane;
+      bool operator==( Place const & ) const = default;
+   };
+   static Place place( IntfId, bool fixed );
+
+   static Kiv::Attributes const attributes;
+};
+
+class InternalIntfId : public Kiv::ValueClass< InternalIntfId, kivInitEthIntfId, GenericIntfId > {
+public:
+   using ValueClass::ValueClass;
+   InternalIntfId( Kiv::String8::IteratorConst & at, Kiv::String8::IteratorConst const & end );
+
+   static constexpr U8 internalIntfIdType() { return internal; }
+
+   static constexpr bool isInternalIntfId( IntfId id ) {
+      return typeId( id ) == internalIntfIdType();
+   }
+
+   // For internal identifiers only.
+   static U16 module( IntfId ); // 0: none
+   static U16 port( IntfId );
+
+   static Kiv::Attributes const attributes;
+};
+
+// Both print as the bare number. What they read names the type and has the number as 'intfId'.
+template< class T >
+concept NumberedIntfId = std::same_as< T, EthIntfId > || std::same_as< T, InternalIntfId >;
+
+template< NumberedIntfId T > void print( std::string & out, T id ) { Kiv::print( out, id.intfId ); }
+template< NumberedIntfId T >
+void sequenceToValue( Kiv::String8::IteratorConst & at, Kiv::String8::IteratorConst const & end,
+                      T * id ) {
+   *id = T( at, end );
+}
+
+} // namespace Ostel

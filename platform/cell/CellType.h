@@ -1,0 +1,12 @@
+// The kind of system that this process runs on.
+#pragma once
+
+#include <kiv/String8.h>
+
+namespace Cell {
+
+// "fixed" for a system without modules. Set it at the start: who asks may keep the answer.
+Kiv::String8 cellType();
+void cellTypeIs( Kiv::String8 );
+
+} // namespace Cell

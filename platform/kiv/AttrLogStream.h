@@ -1,0 +1,111 @@
+// How values travel on an attribute log: in network byte order, each in its own width, with nothing
+// between them. A type adds an overload of write() and of read(); the rest follows.
+#pragma once
+
+#include <kiv/Buffer.h>
+#include <kiv/Exception.h>
+#include <kiv/Ptr.h>
+#include <kiv/String8.h>
+
+#include <bit>
+#include <concepts>
+#include <cstring>
+
+namespace Kiv {
+
+// Marks the constructors that read a value from an attribute log.
+struct StreamBogon {};
+
+struct AttrLogRecordException : Exception {
+   using Exception::Exception;
+};
+
+namespace NboAttrLog {
+
+template< class T >
+concept Number = std::integral< T > && !std::same_as< T, bool >;
+
+template< Number T > constexpr T networkOrder( T number ) {
+   if constexpr( std::endian::native == std::endian::big || sizeof( T ) == 1 ) return number;
+   else if constexpr( sizeof( T ) == 2 ) return __builtin_bswap16( number );
+   else if constexpr( sizeof( T ) == 4 ) return __builtin_bswap32( number );
+   else return __builtin_bswap64( number );
+}
+
+class Out : public PtrInterface {
+public:
+   Buffer & buffer() { return buffer_; }
+
+private:
+   Buffer buffer_;
+};
+
+// Reads one record or less; running past its end is an error.
+class In {
+public:
+   explicit In( std::string_view bytes ) : rest_( bytes ) {}
+
+   std::string_view rest() const { return rest_; }
+   std::string_view nextBytes( std::size_t n ) {
+      if( n > rest_.size() ) throwPrematureEnd();
+      std::string_view bytes = rest_.substr( 0, n );
+      rest_.remove_prefix( n );
+      return bytes;
+   }
+   template< Number T > T next() {
+      T number;
+      std::memcpy( &number, nextBytes( sizeof number ).data(), sizeof number );
+      return networkOrder( number );
+   }
+   U8 nextU8() { return next< U8 >(); }
+   U16 nextU16() { return next< U16 >(); }
+   U32 nextU32() { return next< U32 >(); }
+   U64 nextU64() { return next< U64 >(); }
+   int nextint() { return next< int >(); }
+   bool nextbool() { return next< U8 >() != 0; }
+   double nextSeconds() { return std::bit_cast< double >( nextU64() ); }
+   String8 nextString() { return nextBytes( nextU32() ); }
+
+private:
+   [[noreturn]] static void throwPrematureEnd();
+
+   std::string_view rest_;
+};
+
+template< Number T > void write( Out & out, T number ) {
+   number = networkOrder( number );
+   std::memcpy( out.buffer().claim( sizeof number ), &number, sizeof number );
+}
+template< std::same_as< bool > T > void write( Out & out, T value ) {
+   write( out, static_cast< U8 >( value ) );
+}
+inline void write( Out & out, double value ) {
+   write( out, std::bit_cast< U64 >( value ) );
+}
+inline void write( Out & out, String8 const & text ) {
+   write( out, text.size() );
+   out.buffer().append( text );
+}
+
+template< Number T > void read( In & in, T & number ) {
+   number = in.next< T >();
+}
+inline void read( In & in, bool & value ) {
+   value = in.nextbool();
+}
+inline void read( In & in, double & value ) {
+   value = in.nextSeconds();
+}
+inline void read( In & in, String8 & text ) {
+   text = in.nextString();
+}
+
+template< class T >
+   requires requires( Out & out, T const & value ) { write( out, value ); }
+Ptr< Out > const & operator<<( Ptr< Out > const & out, T const & value ) {
+   write( *out, value );
+   return out;
+}
+
+} // namespace NboAttrLog
+} // namespace Kiv

@@ -1,0 +1,41 @@
+// Bytes on their way: written at the end, taken from the front.
+#pragma once
+
+#include <cstddef>
+#include <cstring>
+#include <memory>
+#include <string_view>
+
+namespace Kiv {
+
+class Buffer {
+public:
+   std::size_t size() const { return end_ - begin_; }
+   char * data() { return bytes_.get() + begin_; }
+   std::string_view view() const { return { bytes_.get() + begin_, size() }; }
+
+   // Room for n more bytes, which the caller fills.
+   char * claim( std::size_t n ) {
+      if( capacity_ - end_ < n ) [[unlikely]] grow( n );
+      end_ += n;
+      return bytes_.get() + end_ - n;
+   }
+   void append( std::string_view bytes ) {
+      if( !bytes.empty() ) std::memcpy( claim( bytes.size() ), bytes.data(), bytes.size() );
+   }
+
+   void dropFront( std::size_t n ) {
+      begin_ += n;
+      if( begin_ == end_ ) begin_ = end_ = 0;
+   }
+   // Takes back what was written beyond the first n bytes.
+   void truncate( std::size_t n ) { end_ = begin_ + n; }
+
+private:
+   void grow( std::size_t n );
+
+   std::unique_ptr< char[] > bytes_;
+   std::size_t begin_ = 0, end_ = 0, capacity_ = 0;
+};
+
+} // namespace Kiv

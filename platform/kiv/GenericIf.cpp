@@ -1,0 +1,175 @@
+#include <kiv/Builtin.h>
+#include <kiv/GenericIf.h>
+#include <kiv/TypeInfo.h>
+
+namespace Kiv {
+
+KivType * GenericIf::List::_fwkType() {
+   return typeOf< List >();
+}
+
+Ptr< GenericIf > GenericIf::List_( GenericIfList elements ) {
+   return new ValueIf< List >( { std::move( elements ) } );
+}
+
+void TypeInfoOf< GenericIf::List >::print( std::string & out, void const * list ) {
+   char const * separator = "[";
+   for( auto const & element : static_cast< GenericIf::List const * >( list )->elements ) {
+      out += separator;
+      out += element ? element->strRep() : "None";
+      separator = ", ";
+   }
+   out += *separator == '[' ? "[]" : "]";
+}
+
+KivType * GenericIf::type() const {
+   return info_.type();
+}
+
+String8 GenericIf::attributeString( AttributeId id ) const {
+   if( info_.kind == TypeInfo::enumeration && id == 1 ) return "value";
+   Attribute const * attribute = info_.attribute( id );
+   return attribute ? String8( attribute->name ) : String8( "unknown" );
+}
+
+AttributeId GenericIf::attributeId( String8 name ) const {
+   if( info_.kind == TypeInfo::enumeration && name == "value" ) return 1;
+   Attribute const * attribute = info_.attribute( name );
+   if( !attribute ) throwUnknownAttrException( name );
+   return attribute->id;
+}
+
+namespace {
+
+using Op = GenericIf::AttributeOp;
+
+Ptr< GenericIf > callAttribute( Attribute const & attribute, void * self, bool isConst,
+                                Op const & op, GenericIf const * index ) {
+   if( op.opId != Op::read )
+      GenericIf::throwOpNotSupportedException( attribute.name, op.opId, false );
+   if( !index || index->type() != GenericIf::List::_fwkType() )
+      GenericIf::throwTypeException( "Kiv::GenericIf::List_" );
+   auto const & arguments = valueOf< GenericIf::List >( *index ).elements;
+   if( arguments.size() > attribute.argumentCount() )
+      GenericIf::throwUnknownArgException( attribute.name );
+   return attribute.call( attribute, self, arguments, isConst );
+}
+
+Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isConst, Op const & op,
+                           GenericIf const * index, GenericIf const * value ) {
+   Collection const & members = *attribute.collection;
+   auto key = [ & ]() -> GenericIf const & {
+      if( !index ) GenericIf::throwTypeException( attribute.keyName );
+      return *index;
+   };
+   switch( op.opId ) {
+   case Op::read: return members.member( self, key(), isConst );
+   case Op::count: return wrap( members.count( self ), isConst );
+   case Op::version: return wrap( members.version( self ), isConst );
+   case Op::contains: return wrap( bool( members.member( self, key(), isConst ) ), isConst );
+   case Op::write:
+      if( attribute.type->kind == TypeInfo::entity ) { // an entity brings its key
+         if( index ) GenericIf::throwBadIndexAttrException( attribute.name );
+      } else {
+         key();
+         if( !value ) GenericIf::throwTypeException( attribute.name );
+      }
+      return members.insert( self, index, value );
+   case Op::del: return members.remove( self, key() );
+   default: GenericIf::throwOpNotSupportedException( attribute.name, op.opId, false );
+   }
+}
+
+} // namespace
+
+Ptr< GenericIf > GenericIf::attributeOp( AttributeOp const & op,
+                                         Ptr< GenericIf const > const & index,
+                                         Ptr< GenericIf > const & value ) {
+   if( info_.kind == TypeInfo::enumeration ) { // its one attribute answers a copy, whatever is asked
+      if( op.attributeId != 1 ) throwUnknownAttrException( info_.shortName() );
+      return info_.wrap( object(), false );
+   }
+   if( op.modifies() && isConst_ ) throwConstException( "attempting to modify a const instance" );
+   if( op.attributeId == 0 ) return wholeOp( op, index );
+
+   Attribute const * attribute = info_.attribute( op.attributeId );
+   if( !attribute ) throwUnknownAttrException( info_.shortName() );
+   void * self = object();
+   if( attribute->collection )
+      return memberOp( *attribute, self, isConst_, op, index.get(), value.get() );
+   if( attribute->call ) return callAttribute( *attribute, self, isConst_, op, index.get() );
+
+   if( index ) throwBadIndexAttrException( attribute->name );
+   if( op.opId == AttributeOp::read && attribute->read ) return attribute->read( self, isConst_ );
+   if( op.opId == AttributeOp::write && attribute->write ) {
+      // only a reference can be set to nothing
+      if( !value && attribute->type->kind != TypeInfo::entity )
+         throwTypeException( attribute->name );
+      attribute->write( self, value.get() );
+      return {};
+   }
+   throwOpNotSupportedException( attribute->name, op.opId, false );
+}
+
+Ptr< GenericIf > GenericIf::wholeOp( AttributeOp const & op,
+                                     Ptr< GenericIf const > const & operand ) {
+   Ptr< GenericIf > result;
+   if( info_.operate ) result = info_.operate( op.opId, object(), operand.get(), isConst_ );
+   if( !result ) throwOpNotSupportedException( info_.shortName(), op.opId, false );
+   return result;
+}
+
+Attribute const & GenericIf::collection( AttributeId id ) const {
+   Attribute const * attribute = info_.attribute( id );
+   if( !attribute || !attribute->collection ) throwUnknownAttrException( info_.shortName() );
+   return *attribute;
+}
+
+GenericIf::AttributeIteratorConst GenericIf::attributeIteratorConst( AttributeId id ) const {
+   Attribute const & attribute = collection( id );
+   return { this, attribute, attribute.collection->next( object(), nullptr ) };
+}
+
+GenericIf::AttributeIteratorConst
+GenericIf::attributeIteratorKeyConst( AttributeId id, Ptr< GenericIf const > const & key ) const {
+   Attribute const & attribute = collection( id );
+   if( !key ) throwTypeException( attribute.keyName );
+   bool present( attribute.collection->member( object(), *key, true ) );
+   return { this, attribute, present ? key : nullptr };
+}
+
+Ptr< GenericIf > GenericIf::AttributeIteratorConst::object() const {
+   return attribute_->collection->member( owner_->object(), *key_, owner_->isConst() );
+}
+
+GenericIf::AttributeIteratorConst & GenericIf::AttributeIteratorConst::operator++() {
+   key_ = attribute_->collection->next( owner_->object(), key_.get() );
+   return *this;
+}
+
+void GenericIf::throwConstException( std::string_view text ) {
+   throw ConstException( std::string( text ), text );
+}
+
+void GenericIf::throwTypeException( std::string_view name ) {
+   throw TypeException( "missing or of another type: " + std::string( name ), name );
+}
+
+void GenericIf::throwBadIndexAttrException( std::string_view name ) {
+   throw BadIndexAttrException( "takes no index: " + std::string( name ), name );
+}
+
+void GenericIf::throwOpNotSupportedException( std::string_view name, AttributeOp::OpId op, bool ) {
+   throw OpNotSupportedException(
+      "operation " + std::to_string( op ) + " not supported: " + std::string( name ), name );
+}
+
+void GenericIf::throwUnknownArgException( std::string_view name ) {
+   throw UnknownArgException( "too many arguments: " + std::string( name ), name );
+}
+
+void GenericIf::throwUnknownAttrException( std::string_view name ) {
+   throw UnknownAttrException( "no such attribute: " + std::string( name ), name );
+}
+
+} // namespace Kiv

@@ -1,0 +1,82 @@
+// The type registry: a descriptor for each type, found by its qualified name, and what the
+// registration of its module has told of it.
+#pragma once
+
+#include <kiv/GenericIf.h>
+
+#include <map>
+
+namespace Kiv {
+
+class KivType;
+
+class KivAttr : public PtrInterface {
+public:
+   struct AttrFlags {
+      U32 word0, word1;
+   };
+   struct KivAttrIntrospectionFlags {
+      explicit KivAttrIntrospectionFlags( unsigned value );
+      unsigned value;
+   };
+   struct ArgumentText {
+      Name name;
+      Name type;
+   };
+
+   KivAttr( Name name, AttributeId id, KivType * type, KivType * keyType, AttrFlags flags,
+            KivAttrIntrospectionFlags introspectionFlags )
+       : name( name ), id( id ), type( type ), keyType( keyType ), flags( flags ),
+         introspectionFlags( introspectionFlags ) {}
+
+   Name const name;
+   AttributeId const id;
+   KivType * const type;
+   KivType * const keyType; // null for a single value
+   AttrFlags const flags;
+   KivAttrIntrospectionFlags const introspectionFlags;
+   std::vector< ArgumentText > arguments;
+   Name keyName;
+};
+
+class KivType : public PtrInterface {
+public:
+   KivType( TypeInfo const & info, KivType * base ) : info( info ), base( base ) {}
+
+   // The descriptor bound to a qualified name, or null.
+   static KivType * typeNode( Name const & qualifiedName );
+   static void typeNodeIs( KivType *, Name const & qualifiedName );
+
+   Name name() const; // without the namespace
+
+   // A reflective interface over a copy of the value at the address, or over the default value.
+   Ptr< GenericIf > genericIf( void const * value, bool isConst ) const;
+   // Over what the constructor makes of the arguments.
+   Ptr< GenericIf > genericIf( GenericIf const * arguments, bool isConst ) const;
+   // Over what the whole text stands for.
+   Ptr< GenericIf > genericIf( String8 const & text, bool isConst ) const;
+
+   // The attribute of that name, its own or inherited, or null.
+   Ptr< KivAttr const > attr( Name const & ) const;
+   // Declares an attribute; one of the same name, inherited or not, gives way to it.
+   void attributeQEnq( Ptr< KivAttr const > const & );
+
+   TypeInfo const & info;
+   KivType * const base;
+
+   // What registration tells.
+   U64 flags = 0;
+   unsigned size = 0;
+   std::vector< KivAttr::ArgumentText > constructorArguments;
+   std::vector< Ptr< KivAttr const > > attributeQ; // inherited ones first, in declaration order
+   std::vector< KivType * > derivedTypes;
+   Ptr< KivAttr const > defaultCollection;
+   Ptr< KivAttr const > valAttr;
+
+   static constexpr U64 isValue = 1ull << 0;
+   static constexpr U64 isEnumType = 1ull << 4;
+   static constexpr U64 isEntity = 1ull << 59;
+   static constexpr U64 hasGenericIfSupport = 1ull << 61;
+};
+
+} // namespace Kiv

@@ -1,0 +1,97 @@
+// Makes the rows of an attribute table from pointers to members: the compiler knows their names and
+// types, so a row says only what it cannot know.
+#pragma once
+
+#include <kiv/Builtin.h>
+
+#include <functional>
+
+namespace Kiv {
+
+// What the registry records of each kind of attribute.
+namespace AttributeKind {
+inline constexpr Attribute::Kind field{ 0x220107, 0x400, 2 };          // of a value
+inline constexpr Attribute::Kind fixedField{ 0x220101, 0x40000400, 2 }; // set by the constructor
+inline constexpr Attribute::Kind derived{ 0x220001, 0x400, 0 };        // follows from others
+inline constexpr Attribute::Kind computed{ 0x20001, 0x400, 0 };        // by hand-written code
+inline constexpr Attribute::Kind constant{ 0x220001, 0x40000410, 0 };
+inline constexpr Attribute::Kind operation{ 0x20001, 0x400, 8 };
+inline constexpr Attribute::Kind function{ 0x20001, 0x410, 8 }; // needs no instance
+} // namespace AttributeKind
+
+// The class and the type of a pointer to a member; of a function, its result and arguments.
+template< class > struct Member;
+template< class C, class T > struct Member< T C::* > {
+   using Class = C;
+   using Type = T;
+};
+template< class R, class... A > struct Member< R ( * )( A... ) > {
+   using Class = void;
+   using Type = std::remove_cvref_t< R >;
+   using Arguments = std::tuple< std::remove_cvref_t< A >... >;
+};
+template< class C, class R, class... A >
+struct Member< R ( C::* )( A... ) > : Member< R ( * )( A... ) > {
+   using Class = C;
+};
+template< class C, class R, class... A >
+struct Member< R ( C::* )( A... ) const > : Member< R ( * )( A... ) > {
+   using Class = C const;
+};
+
+// Calls a static function, or a member function on the object.
+template< auto function, class... A > decltype( auto ) callOn( void const * self, A &&... arguments ) {
+   using Class = typename Member< decltype( function ) >::Class;
+   if constexpr( std::is_void_v< Class > ) return function( std::forward< A >( arguments )... );
+   else
+      return ( static_cast< Class * >( const_cast< void * >( self ) )->*function )(
+         std::forward< A >( arguments )... );
+}
+
+// An attribute that can only be read, with what the function answers.
+template< auto getter > constexpr Attribute readOnly( Attribute::Kind kind ) {
+   using Type = typename Member< decltype( getter ) >::Type;
+   return { .name = nameOf< getter >(),
+            .kind = kind,
+            .type = &typeInfo< Type >,
+            .read = []( void const * self, bool isConst ) {
+               return wrap< Type >( callOn< getter >( self ), isConst );
+            } };
+}
+template< auto getter > constexpr Attribute derived() {
+   return readOnly< getter >( AttributeKind::derived );
+}
+template< auto getter > constexpr Attribute constant() {
+   return readOnly< getter >( AttributeKind::constant );
+}
+
+// An operation that reflective callers run with a list of arguments of the given names.
+template< auto function, class... Names >
+constexpr Attribute operation( Attribute::Kind kind, Names... names ) {
+   using M = Member< decltype( function ) >;
+   using Type = typename M::Type;
+   return []< class... A, std::size_t... i >( std::tuple< A... > *, std::index_sequence< i... >,
+                                              Attribute::Kind kind, auto... names ) {
+      return Attribute{ .name = nameOf< function >(),
+                        .kind = kind,
+                        .type = &typeInfo< Type >,
+                        .call = []( [[maybe_unused]] Attribute const & attribute, void * self,
+                                    [[maybe_unused]] GenericIfList const & list,
+                                    [[maybe_unused]] bool isConst ) -> Ptr< GenericIf > {
+                           auto run = [ & ]() -> decltype( auto ) {
+                              return callOn< function >(
+                                 self, argument< A >( list, i, attribute.arguments[ i ].name )... );
+                           };
+                           if constexpr( std::is_void_v< Type > ) {
+                              run();
+                              return {};
+                           } else {
+                              return wrap< Type >( run(), isConst );
+                           }
+                        },
+                        .arguments = { Argument{ names, &typeInfo< A > }... } };
+   }( static_cast< typename M::Arguments * >( nullptr ),
+      std::make_index_sequence< std::tuple_size_v< typename M::Arguments > >(), kind, names... );
+}
+
+} // namespace Kiv

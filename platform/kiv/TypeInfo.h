@@ -1,0 +1,167 @@
+// The tables that every engine reads: one TypeInfo for each C++ type that attributes can have, and
+// one Attribute for each attribute of a type. Templates fill them in with plain functions; the
+// engines (text, attribute log, reflection, registration) are ordinary code over them.
+#pragma once
+
+#include <kiv/AttrLogStream.h>
+#include <kiv/GenericIf.h>
+#include <kiv/KivType.h>
+#include <kiv/Text.h>
+
+#include <algorithm>
+#include <array>
+#include <span>
+
+namespace Kiv {
+
+// An argument of a constructor or an operation.
+struct Argument {
+   std::string_view name;
+   TypeInfo const * type = nullptr;
+};
+
+// A keyed attribute as the engines see it: members come and go as reflective values.
+struct Collection {
+   U32 ( *count )( void const * self );
+   U32 ( *version )( void const * self );
+   // The member at the key, or null.
+   Ptr< GenericIf > ( *member )( void const * self, GenericIf const & key, bool isConst );
+   Ptr< GenericIf > ( *insert )( void * self, GenericIf const * key, GenericIf const * value );
+   Ptr< GenericIf > ( *remove )( void * self, GenericIf const & key );
+   // The first key, or the one that follows; null at the end.
+   Ptr< GenericIf const > ( *next )( void const * self, GenericIf const * key );
+};
+
+struct Attribute {
+   // What the registry is told of an attribute, by its kind.
+   struct Kind {
+      U32 flags0, flags1, introspection;
+   };
+
+   std::string_view name;
+   Kind kind;
+   TypeInfo const * type = nullptr; // of the value, or of a member; null for no value
+   AttributeId id = next;
+   TypeInfo const * key = nullptr;
+   std::string_view keyName = {};
+
+   // Each is null where the attribute does not have it.
+   void * ( *at )( void * self ) = nullptr; // where a value keeps the field,
+   TypeInfo const * stored = nullptr;       // and what is there
+   Ptr< GenericIf > ( *read )( void const * self, bool isConst ) = nullptr;
+   void ( *write )( void * self, GenericIf const * value ) = nullptr;
+   Ptr< GenericIf > ( *call )( Attribute const &, void * self, GenericIfList const &,
+                               bool isConst ) = nullptr;
+   std::array< Argument, 3 > arguments = {}; // of an operation; the rest are nameless
+   Collection const * collection = nullptr;
+
+   static constexpr AttributeId next = -1; // numbered by its place
+
+   constexpr std::size_t argumentCount() const {
+      std::size_t n = 0;
+      while( n < arguments.size() && !arguments[ n ].name.empty() ) ++n;
+      return n;
+   }
+   constexpr Attribute with( AttributeId i ) const {
+      Attribute a = *this;
+      a.id = i;
+      return a;
+   }
+   constexpr Attribute with( Kind k ) const {
+      Attribute a = *this;
+      a.kind = k;
+      return a;
+   }
+};
+
+// Numbers the attributes that carry no identifier of their own, upward from the first.
+template< std::size_t n >
+constexpr std::array< Attribute, n > numbered( AttributeId first, std::array< Attribute, n > rows ) {
+   for( Attribute & row : rows )
+      if( row.id == Attribute::next ) row.id = first++;
+   return rows;
+}
+
+struct TypeInfo {
+   enum Kind { builtin, enumeration, value, entity, reactor };
+
+   std::string_view name; // qualified
+   Kind kind;
+   U32 size;
+   KivType ** descriptor;                // built on first use
+   void ( *registerModule )() = nullptr; // describes the types of the module
+   TypeInfo const * base = nullptr;
+   std::span< Attribute const > const * attributes = nullptr; // the type's own
+   std::span< std::string_view const > enumerators = {};
+   std::span< Argument const > arguments = {}; // of the constructor
+   std::string_view defaultCollection = {};
+
+   // Of types whose instances are values; "value" is the address of one.
+   void ( *print )( std::string &, void const * value ) = nullptr;
+   void ( *parse )( String8::IteratorConst &, String8::IteratorConst const &,
+                    void * value ) = nullptr;
+   void ( *write )( NboAttrLog::Out &, void const * value ) = nullptr;
+   void ( *read )( NboAttrLog::In &, void * value ) = nullptr;
+   // A reflective interface over a copy; over the default value for null.
+   Ptr< GenericIf > ( *wrap )( void const * value, bool isConst ) = nullptr;
+   Ptr< GenericIf > ( *wrapText )( String8 const &, bool isConst ) = nullptr;
+   Ptr< GenericIf > ( *construct )( GenericIfList const & ) = nullptr;
+   // An operation on the value as a whole; null when the type does not have it.
+   Ptr< GenericIf > ( *operate )( GenericIf::AttributeOp::OpId, void const * value,
+                                  GenericIf const * operand, bool isConst ) = nullptr;
+
+   KivType * type() const;
+   std::string_view shortName() const { return name.substr( name.rfind( ':' ) + 1 ); }
+
+
+
+   std::span< Attribute const > own() const {
+      return attributes ? *attributes : std::span< Attribute const >();
+   }
+   // Its own or an inherited one, or null.
+   Attribute const * attribute( AttributeId ) const;
+   Attribute const * attribute( std::string_view name ) const;
+};
+
+// --- reading names off the compiler
+
+constexpr std::string_view nameIn( std::string_view pretty ) {
+   auto begin = pretty.find( "= " ) + 2;
+   return pretty.substr( begin, pretty.find_first_of( ";]", begin ) - begin );
+}
+template< class T > constexpr std::string_view qualifiedNameOf() {
+   return nameIn( __PRETTY_FUNCTION__ );
+}
+template< auto v > constexpr std::string_view nameOf() { // of an enumerator or a member
+   constexpr std::string_view name = nameIn( __PRETTY_FUNCTION__ );
+   return name.substr( name.rfind( ':' ) + 1 );
+}
+
+// --- the table of each type
+
+template< class T > inline constinit KivType * descriptorOf = nullptr;
+
+// Specialised by each family of types.
+template< class T > struct TypeInfoOf;
+template< class T > inline constexpr TypeInfo const & typeInfo = TypeInfoOf< T >::info;
+
+template< class T > KivType * typeOf() {
+   return typeInfo< T >.type();
+}
+
+template< class T > T & valueOf( GenericIf const & value ) {
+   return *static_cast< T * >( value.voidPtrIs( typeOf< T >() ) );
+}
+
+// The argument at the place, as a T; a type error naming it when it is missing.
+template< class T > T const & argument( GenericIfList const & list, std::size_t place,
+                                        std::string_view name ) {
+   if( place >= list.size() || !list[ place ] ) GenericIf::throwTypeException( name );
+   return valueOf< T >( *list[ place ] );
+}
+
+template< class T > Ptr< GenericIf > wrap( T const & value, bool isConst = false ) {
+   return typeInfo< T >.wrap( &value, isConst );
+}
+
+} // namespace Kiv

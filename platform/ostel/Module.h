@@ -1,0 +1,4 @@
+// Describes the network types to the type registry.
+#pragma once
+
+void kivInitOstel();

@@ -1,0 +1,82 @@
+#include "Reflect.h"
+
+#include <kiv/Enumeration.h>
+
+using namespace Kiv;
+
+// Two modules; a field of Paint makes the first one use the second.
+void initPaints();
+void initColours();
+
+namespace Toy {
+
+enum Colour : U32 { red, green };
+KIV_ENUMERATION( Colour, initColours );
+
+struct PaintFields {
+   Colour colour = red;
+   U16 litres = 0;
+   bool operator==( PaintFields const & ) const = default;
+   static Attributes const attributes;
+};
+using Paint = Value< PaintFields, initPaints >;
+constinit Attributes const PaintFields::attributes =
+   fields< &PaintFields::colour, &PaintFields::litres >;
+
+} // namespace Toy
+
+namespace {
+constinit Module paints{ typeList< Toy::Paint > };
+constinit Module colours{ typeList< Toy::Colour > };
+} // namespace
+
+void initPaints() { paints.registerTypes(); }
+void initColours() { colours.registerTypes(); }
+
+namespace {
+
+TEST( Module, registersOnceAsSoonAsTheServiceIsReady ) {
+   auto service = IntrospectionReactor::global();
+   auto const before = service->types;
+
+   service->ready = false;
+   KivType * paint = Toy::Paint::_fwkType();
+   initPaints();
+   EXPECT_EQ( service->types, before );
+   EXPECT_TRUE( paint->attributeQ.empty() );
+   EXPECT_EQ( defaultOf( paint )->strRep(),
+              "Value('Toy::Paint', ** {'colour': 'red', 'litres': 0})" );
+
+   service->ready = true;
+   initPaints();
+   // the module of the field's type came first
+   std::vector expected = before;
+   expected.insert( expected.end(), { Toy::_fwkType_Colour(), paint } );
+   EXPECT_EQ( service->types, expected );
+   EXPECT_EQ( Toy::Paint::_fwkType(), paint );
+   ASSERT_EQ( paint->attributeQ.size(), 2 );
+   EXPECT_EQ( paint->attr( "colour" )->type, Toy::_fwkType_Colour() );
+
+   initPaints();
+   initColours();
+   EXPECT_EQ( service->types, expected );
+   service->types = before; // the rest of the tests know nothing of paints
+}
+
+TEST( Module, laterDeclarationReplacesTheInheritedOne ) {
+   KivType derived( typeInfo< Toy::Paint >, nullptr );
+   auto declare = [ & ]( char const * name, AttributeId id ) {
+      derived.attributeQEnq( new KivAttr( name, id, typeOf< bool >(), nullptr, {},
+                                          KivAttr::KivAttrIntrospectionFlags( 0x3f ) ) );
+   };
+   declare( "a", 1 );
+   declare( "b", 2 );
+   declare( "a", 3 );
+   ASSERT_EQ( derived.attributeQ.size(), 2 );
+   EXPECT_EQ( derived.attributeQ[ 1 ]->id, 3 );
+   EXPECT_EQ( derived.attr( "a" )->id, 3 );
+   EXPECT_EQ( errorOf( [] { KivAttr::KivAttrIntrospectionFlags( 0x40 ); } ),
+              "KivAttrIntrospectionFlags::value > 0x3f not allowed" );
+}
+
+} // namespace

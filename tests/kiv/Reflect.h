@@ -1,0 +1,73 @@
+// For tests that go through every registered type and know none of them.
+#pragma once
+
+#include <kiv/Module.h>
+
+#include <gtest/gtest.h>
+
+namespace Kiv {
+
+using Op = GenericIf::AttributeOp;
+
+// The registered types of a kind, those that come with the platform included.
+inline std::vector< KivType * > typesOfKind( TypeInfo::Kind kind ) {
+   std::vector< KivType * > types;
+   for( KivType * type : IntrospectionReactor::global()->types )
+      if( type->info.kind == kind ) types.push_back( type );
+   return types;
+}
+struct TypeName {
+   std::string operator()( testing::TestParamInfo< KivType * > const & type ) const {
+      return std::string( type.param->name() );
+   }
+};
+
+inline Ptr< GenericIf > defaultOf( KivType const * type, bool isConst = false ) {
+   return type->genericIf( static_cast< void const * >( nullptr ), isConst );
+}
+inline Ptr< GenericIf > construct( KivType const * type, GenericIfList arguments = {} ) {
+   return type->genericIf( GenericIf::List_( std::move( arguments ) ).get(), false );
+}
+inline Ptr< GenericIf > read( GenericIf & value, char const * name ) {
+   return value.attributeOp( { value.attributeId( name ), Op::read } );
+}
+inline void write( GenericIf & value, char const * name, Ptr< GenericIf > const & wanted ) {
+   value.attributeOp( { value.attributeId( name ), Op::write }, {}, wanted );
+}
+inline bool equal( GenericIf & a, Ptr< GenericIf const > const & b ) {
+   return valueOf< bool >( *a.attributeOp( { 0, Op::equal }, b ) );
+}
+
+inline std::string logged( GenericIf const & value ) {
+   Ptr< NboAttrLog::Out > out = new NboAttrLog::Out;
+   value.type()->info.write( *out, value.voidPtrIs( value.type() ) );
+   return std::string( out->buffer().view() );
+}
+inline Ptr< GenericIf > fromLog( KivType const * type, std::string_view bytes ) {
+   Ptr< GenericIf > value = defaultOf( type );
+   NboAttrLog::In in( bytes );
+   type->info.read( in, value->voidPtrIs( type ) );
+   EXPECT_EQ( in.rest(), "" );
+   return value;
+}
+
+// The text of the error that the call ends with.
+template< class Error = RangeException > std::string errorOf( auto call ) {
+   try {
+      call();
+   } catch( Error const & e ) {
+      return e.what();
+   }
+   return "no error";
+}
+// What an error of reflective access complains about.
+template< class Error > std::string refused( auto call ) {
+   try {
+      call();
+   } catch( Error const & e ) {
+      return e.name();
+   }
+   return "no error";
+}
+
+} // namespace Kiv

@@ -2,6 +2,9 @@
 #pragma once
 
 #include <EthIntf/Autoneg.h>
+#include <EthIntf/Config.h>
+#include <EthIntf/ConfigDirs.h>
+#include <EthIntf/DefaultConfig.h>
 #include <EthIntf/LinkEnumerations.h>
 #include <EthIntf/LinkModes.h>
 #include <EthIntf/Numbers.h>

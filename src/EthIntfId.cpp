@@ -167,11 +167,10 @@ constexpr std::array internalRows =
                                    function< &Internal::port >(), function< &Internal::module >(),
                                    Kiv::constant< &InternalIntfId::internalIntfIdType >() } );
 
-constexpr auto & types = Kiv::typeList< EthIntfId, InternalIntfId >;
-using Names = Kiv::TypeNames< types >;
-KIV_TYPE_SECTION alignas( Names::alignment ) constinit auto typeNames = Names::text;
+using Types = Kiv::TypeList< EthIntfId, InternalIntfId >;
+KIV_TYPE_NAMES( Types );
 
-constinit Kiv::Module registration{ types };
+constinit Kiv::Module registration{ Types::infos };
 Kiv::ModuleStartup const startup( registration );
 
 } // namespace

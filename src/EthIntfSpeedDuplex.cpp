@@ -3,11 +3,10 @@
 
 namespace {
 
-constexpr auto & types = Kiv::typeList< Interface::EthSpeed, Interface::EthDuplex >;
-using Names = Kiv::TypeNames< types >;
-KIV_TYPE_SECTION alignas( Names::alignment ) constinit auto typeNames = Names::text;
+using Types = Kiv::TypeList< Interface::EthSpeed, Interface::EthDuplex >;
+KIV_TYPE_NAMES( Types );
 
-constinit Kiv::Module module{ types };
+constinit Kiv::Module module{ Types::infos };
 Kiv::ModuleStartup const startup( module );
 
 } // namespace

@@ -94,26 +94,26 @@ template< auto member > struct ArrayField {
    static Type & at( void const * self ) {
       return static_cast< Class * >( const_cast< void * >( self ) )->*member;
    }
-   static Ptr< GenericIf > read( void const * self, GenericIf const & key, bool isConst ) {
+   static Ptr< GenericIf > read( Attribute const &, void const * self, GenericIf const & key, bool isConst ) {
       return wrap( at( self )[ valueOf< Index >( key ) ], isConst );
    }
-   static Ptr< GenericIf > write( void * self, GenericIf const * key, GenericIf const * value ) {
+   static Ptr< GenericIf > write( Attribute const &, void * self, GenericIf const * key, GenericIf const * value ) {
       at( self ).elementIs( valueOf< Index >( *key ), valueOf< Element >( *value ) );
       return {};
    }
-   static Ptr< GenericIf > clear( void * self, GenericIf const & key ) {
-      Ptr< GenericIf > old = read( self, key, false );
+   static Ptr< GenericIf > clear( Attribute const & row, void * self, GenericIf const & key ) {
+      Ptr< GenericIf > old = read( row, self, key, false );
       at( self ).elementIs( valueOf< Index >( key ), Element{} );
       return old;
    }
-   static Ptr< GenericIf const > next( void const *, GenericIf const * key ) {
+   static Ptr< GenericIf const > next( Attribute const &, void const *, GenericIf const * key ) {
       U32 index = key ? valueOf< Index >( *key ).value + 1u : 0;
       if( index == Type::size ) return {};
       return wrap( Index( index ), true );
    }
    static constexpr Collection collection{
-      .count = []( void const * ) { return Type::size; },
-      .version = []( void const * self ) { return at( self ).version(); },
+      .count = []( Attribute const &, void const * ) { return Type::size; },
+      .version = []( Attribute const &, void const * self ) { return at( self ).version(); },
       .member = read,
       .insert = write,
       .remove = clear,

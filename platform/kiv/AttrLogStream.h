@@ -7,6 +7,7 @@
 #include <kiv/Ptr.h>
 #include <kiv/String8.h>
 
+#include <algorithm>
 #include <bit>
 #include <concepts>
 #include <cstring>
@@ -16,9 +17,16 @@ namespace Kiv {
 // Marks the constructors that read a value from an attribute log.
 struct StreamBogon {};
 
+// A record that does not hold what it should.
 struct AttrLogRecordException : Exception {
    using Exception::Exception;
 };
+// A reference to an entity of another type.
+struct AttrLogEntityException : Exception {
+   using Exception::Exception;
+};
+
+class Entity;
 
 namespace NboAttrLog {
 
@@ -32,20 +40,39 @@ template< Number T > constexpr T networkOrder( T number ) {
    else return __builtin_bswap64( number );
 }
 
+class Demuxer;
+
+// Where records are written. What leaves it is its demultiplexer's business.
 class Out : public PtrInterface {
 public:
+   explicit Out( Demuxer * demuxer = nullptr ) : demuxer_( demuxer ) {}
+   ~Out() override = default;
+
    Buffer & buffer() { return buffer_; }
+   Demuxer * demuxer() const { return demuxer_; } // null when its connection has gone
+   void demuxerDel() { demuxer_ = nullptr; }
+
+   // Whether it takes another record now. An empty buffer takes any.
+   bool hasSufficientBuffer() const { return buffer_.size() < limit_; }
+   void limitIs( std::size_t bytes ) { limit_ = std::max< std::size_t >( bytes, 1 ); }
 
 private:
    Buffer buffer_;
+   Demuxer * demuxer_;
+   std::size_t limit_ = 1 << 16;
 };
 
 // Reads one record or less; running past its end is an error.
 class In {
 public:
-   explicit In( std::string_view bytes ) : rest_( bytes ) {}
+   explicit In( std::string_view bytes, Demuxer * demuxer = nullptr )
+       : rest_( bytes ), demuxer_( demuxer ) {}
 
    std::string_view rest() const { return rest_; }
+   // Everything must have been read: a reader asks before it changes anything.
+   void needEnd() const {
+      if( !rest_.empty() ) throwLeftOver();
+   }
    std::string_view nextBytes( std::size_t n ) {
       if( n > rest_.size() ) throwPrematureEnd();
       std::string_view bytes = rest_.substr( 0, n );
@@ -65,11 +92,18 @@ public:
    bool nextbool() { return next< U8 >() != 0; }
    double nextSeconds() { return std::bit_cast< double >( nextU64() ); }
    String8 nextString() { return nextBytes( nextU32() ); }
+   // The entity that an identifier stands for; null for none and for one that has ended.
+   Ptr< Entity > nextEntity();
+
+   // Counts numbers that no enumerator has.
+   void unknownEnumsInc( U32 by );
 
 private:
    [[noreturn]] static void throwPrematureEnd();
+   [[noreturn]] static void throwLeftOver();
 
    std::string_view rest_;
+   Demuxer * demuxer_;
 };
 
 template< Number T > void write( Out & out, T number ) {

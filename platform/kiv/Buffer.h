@@ -10,15 +10,19 @@ namespace Kiv {
 
 class Buffer {
 public:
+   Buffer() = default;
+   Buffer( Buffer const & ) = delete;
+   Buffer & operator=( Buffer const & ) = delete;
+
    std::size_t size() const { return end_ - begin_; }
-   char * data() { return bytes_.get() + begin_; }
-   std::string_view view() const { return { bytes_.get() + begin_, size() }; }
+   char * data() { return bytes_ + begin_; }
+   std::string_view view() const { return { bytes_ + begin_, size() }; }
 
    // Room for n more bytes, which the caller fills.
    char * claim( std::size_t n ) {
       if( capacity_ - end_ < n ) [[unlikely]] grow( n );
       end_ += n;
-      return bytes_.get() + end_ - n;
+      return bytes_ + end_ - n;
    }
    void append( std::string_view bytes ) {
       if( !bytes.empty() ) std::memcpy( claim( bytes.size() ), bytes.data(), bytes.size() );
@@ -34,8 +38,10 @@ public:
 private:
    void grow( std::size_t n );
 
-   std::unique_ptr< char[] > bytes_;
-   std::size_t begin_ = 0, end_ = 0, capacity_ = 0;
+   char small_[ 64 ]; // keys and single values need no heap
+   std::unique_ptr< char[] > large_;
+   char * bytes_ = small_;
+   std::size_t begin_ = 0, end_ = 0, capacity_ = sizeof small_;
 };
 
 } // namespace Kiv

@@ -50,7 +50,7 @@ Ptr< GenericIf > callAttribute( Attribute const & attribute, void * self, bool i
    if( !index || index->type() != GenericIf::List::_fwkType() )
       GenericIf::throwTypeException( "Kiv::GenericIf::List_" );
    auto const & arguments = valueOf< GenericIf::List >( *index ).elements;
-   if( arguments.size() > attribute.argumentCount() )
+   if( arguments.size() > attribute.arguments.size() )
       GenericIf::throwUnknownArgException( attribute.name );
    return attribute.call( attribute, self, arguments, isConst );
 }
@@ -63,10 +63,10 @@ Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isCons
       return *index;
    };
    switch( op.opId ) {
-   case Op::read: return members.member( self, key(), isConst );
-   case Op::count: return wrap( members.count( self ), isConst );
-   case Op::version: return wrap( members.version( self ), isConst );
-   case Op::contains: return wrap( bool( members.member( self, key(), isConst ) ), isConst );
+   case Op::read: return members.member( attribute, self, key(), isConst );
+   case Op::count: return wrap( members.count( attribute, self ), isConst );
+   case Op::version: return wrap( members.version( attribute, self ), isConst );
+   case Op::contains: return wrap( bool( members.member( attribute, self, key(), isConst ) ), isConst );
    case Op::write:
       if( attribute.type->kind == TypeInfo::entity ) { // an entity brings its key
          if( index ) GenericIf::throwBadIndexAttrException( attribute.name );
@@ -74,8 +74,8 @@ Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isCons
          key();
          if( !value ) GenericIf::throwTypeException( attribute.name );
       }
-      return members.insert( self, index, value );
-   case Op::del: return members.remove( self, key() );
+      return members.insert( attribute, self, index, value );
+   case Op::del: return members.remove( attribute, self, key() );
    default: GenericIf::throwOpNotSupportedException( attribute.name, op.opId, false );
    }
 }
@@ -127,23 +127,23 @@ Attribute const & GenericIf::collection( AttributeId id ) const {
 
 GenericIf::AttributeIteratorConst GenericIf::attributeIteratorConst( AttributeId id ) const {
    Attribute const & attribute = collection( id );
-   return { this, attribute, attribute.collection->next( object(), nullptr ) };
+   return { this, attribute, attribute.collection->next( attribute, object(), nullptr ) };
 }
 
 GenericIf::AttributeIteratorConst
 GenericIf::attributeIteratorKeyConst( AttributeId id, Ptr< GenericIf const > const & key ) const {
    Attribute const & attribute = collection( id );
    if( !key ) throwTypeException( attribute.keyName );
-   bool present( attribute.collection->member( object(), *key, true ) );
+   bool present( attribute.collection->member( attribute, object(), *key, true ) );
    return { this, attribute, present ? key : nullptr };
 }
 
 Ptr< GenericIf > GenericIf::AttributeIteratorConst::object() const {
-   return attribute_->collection->member( owner_->object(), *key_, owner_->isConst() );
+   return attribute_->collection->member( *attribute_, owner_->object(), *key_, owner_->isConst() );
 }
 
 GenericIf::AttributeIteratorConst & GenericIf::AttributeIteratorConst::operator++() {
-   key_ = attribute_->collection->next( owner_->object(), key_.get() );
+   key_ = attribute_->collection->next( *attribute_, owner_->object(), key_.get() );
    return *this;
 }
 

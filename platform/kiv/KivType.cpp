@@ -1,5 +1,5 @@
 #include <kiv/KivType.h>
-#include <kiv/Builtin.h>
+#include <kiv/Dir.h>
 
 namespace Kiv {
 
@@ -16,6 +16,17 @@ TypeTree & typeTree() { // built on first use, which may come before main
 
 KivAttr::KivAttrIntrospectionFlags::KivAttrIntrospectionFlags( unsigned flags ) : value( flags ) {
    if( flags > 0x3f ) throwRangeException( "KivAttrIntrospectionFlags::value > 0x3f not allowed" );
+}
+
+KivType::KivType( TypeInfo const & info, KivType * base ) : info( info ), base( base ) {
+   std::map< AttributeId, Attribute const * > byId; // a type may declare an inherited one again
+   if( base )
+      for( Attribute const * a : base->attributes ) byId[ a->id ] = a;
+   for( Attribute const & a : info.own() ) byId[ a.id ] = &a;
+   for( auto const & [ id, attribute ] : byId ) {
+      attributes.push_back( attribute );
+      if( attribute->isLogged ) logged.push_back( attribute );
+   }
 }
 
 KivType * KivType::typeNode( Name const & qualifiedName ) {
@@ -35,6 +46,14 @@ Ptr< GenericIf > KivType::genericIf( void const * value, bool isConst ) const {
    return info.wrap( value, isConst );
 }
 
+Ptr< GenericIf > KivType::genericIf_( PtrInterface * object, bool isConst ) const {
+   return new GenericIfEntity( dynamic_cast< Entity * >( object ), info, isConst );
+}
+
+Ptr< GenericIf > KivType::genericIf( Ptr< Entity > const & entity, bool isConst ) {
+   return wrapEntity( entity.get(), isConst );
+}
+
 Ptr< GenericIf > KivType::genericIf( GenericIf const * arguments, bool ) const {
    if( !arguments || arguments->type() != GenericIf::List::_fwkType() )
       GenericIf::throwTypeException( "Kiv::GenericIf::List_" );
@@ -44,7 +63,9 @@ Ptr< GenericIf > KivType::genericIf( GenericIf const * arguments, bool ) const {
 }
 
 Ptr< GenericIf > KivType::genericIf( String8 const & text, bool isConst ) const {
-   return info.wrapText( text, isConst );
+   if( info.kind != TypeInfo::entity ) return info.wrapText( text, isConst );
+   String8 fullName = strepToValue< String8 >( text );
+   return genericIf_( globalDir()->entity( fullName ).get(), isConst );
 }
 
 Ptr< KivAttr const > KivType::attr( Name const & wanted ) const {

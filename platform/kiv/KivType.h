@@ -41,7 +41,7 @@ public:
 
 class KivType : public PtrInterface {
 public:
-   KivType( TypeInfo const & info, KivType * base ) : info( info ), base( base ) {}
+   KivType( TypeInfo const & info, KivType * base );
 
    // The descriptor bound to a qualified name, or null.
    static KivType * typeNode( Name const & qualifiedName );
@@ -51,9 +51,13 @@ public:
 
    // A reflective interface over a copy of the value at the address, or over the default value.
    Ptr< GenericIf > genericIf( void const * value, bool isConst ) const;
+   // Of an entity type: on the object, or on none when it is of another type.
+   Ptr< GenericIf > genericIf_( PtrInterface *, bool isConst ) const;
+   // Of an entity's own type; null for no entity.
+   static Ptr< GenericIf > genericIf( Ptr< Entity > const &, bool isConst );
    // Over what the constructor makes of the arguments.
    Ptr< GenericIf > genericIf( GenericIf const * arguments, bool isConst ) const;
-   // Over what the whole text stands for.
+   // Over what the whole text stands for; an entity is given by its full name.
    Ptr< GenericIf > genericIf( String8 const & text, bool isConst ) const;
 
    // The attribute of that name, its own or inherited, or null.
@@ -63,6 +67,12 @@ public:
 
    TypeInfo const & info;
    KivType * const base;
+
+   // All attributes, inherited ones included, in the order of their identifiers; and those of them
+   // that travel on attribute logs.
+   std::vector< Attribute const * > attributes;
+   std::vector< Attribute const * > logged;
+   std::vector< std::string > initialValues; // of the logged ones, as they travel; made on first use
 
    // What registration tells.
    U64 flags = 0;

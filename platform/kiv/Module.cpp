@@ -1,3 +1,4 @@
+#include <kiv/EntityType.h>
 #include <kiv/Module.h>
 
 namespace Kiv {
@@ -17,23 +18,26 @@ U64 flagsOf( TypeInfo const & info ) {
    return flags;
 }
 
-// The bits that follow from the rest of the declaration, on top of those of its kind.
-KivAttr::AttrFlags flagsOf( TypeInfo const & owner, Attribute const & attribute ) {
-   auto [ word0, word1, introspection ] = attribute.kind;
-   if( attribute.key ) word0 |= 0x1800000;
-   if( attribute.type->kind == TypeInfo::entity ) word0 |= 0x8000000;
-   if( std::ranges::count( owner.arguments, attribute.name, &Argument::name ) ) word0 |= 0x8;
-   return { word0, word1 };
+// What follows from the rest of the declaration, on top of the kind.
+Attribute::Kind kindOf( TypeInfo const & owner, Attribute const & attribute ) {
+   Attribute::Kind kind = attribute.kind;
+   if( attribute.key ) kind.flags0 |= 0x1800000;
+   if( attribute.type->kind == TypeInfo::entity ) kind.flags0 |= 0x8000000;
+   if( std::ranges::count( owner.arguments, attribute.name, &Argument::name ) ) kind.flags0 |= 0x8;
+   if( attribute.name == owner.defaultCollection ) kind.introspection |= 1;
+   return kind;
 }
 
 void declare( KivType & type, Attribute const & attribute ) {
    KivType * keyType = attribute.key ? attribute.key->type() : nullptr;
+   Attribute::Kind kind = kindOf( type.info, attribute );
    Ptr declared = new KivAttr( attribute.name, attribute.id, attribute.type->type(), keyType,
-                               flagsOf( type.info, attribute ),
-                               KivAttr::KivAttrIntrospectionFlags( attribute.kind.introspection ) );
-   for( std::size_t i = 0; i < attribute.argumentCount(); ++i )
-      declared->arguments.push_back(
-         { attribute.arguments[ i ].name, attribute.arguments[ i ].type->name } );
+                               { kind.flags0, kind.flags1 },
+                               KivAttr::KivAttrIntrospectionFlags( kind.introspection ) );
+   bool owns = attribute.kind.flags1 == AttributeKind::owned.flags1;
+   for( Argument const & a : owns ? attribute.type->arguments : attribute.arguments )
+      declared->arguments.push_back( { a.name, a.type->name } );
+   if( attribute.key && attribute.type->kind == TypeInfo::entity ) declared->keyName = attribute.keyName;
    type.attributeQEnq( declared );
 }
 
@@ -43,17 +47,31 @@ void describe( KivType & type ) {
    type.flags = flagsOf( info );
    for( Argument const & a : info.arguments )
       type.constructorArguments.push_back( { a.name, a.type->name } );
-   if( type.base ) type.attributeQ = type.base->attributeQ;
+   if( type.base ) {
+      if( info.base->registerModule ) info.base->registerModule(); // complete before it is copied
+      type.attributeQ = type.base->attributeQ;
+   }
 
    for( unsigned i = 0; i < info.enumerators.size(); ++i )
       declare( type, { .name = info.enumerators[ i ],
                        .kind = { 0x20001, 0x40200400, 0 },
                        .type = &info,
                        .id = static_cast< AttributeId >( i ) } );
+   // the framework's own attributes of entities stand around those of the type
+   auto declareOwn = [ & ]( std::string_view name, AttributeId id, TypeInfo const & of,
+                            Attribute::Kind kind ) {
+      declare( type, { .name = name, .kind = kind, .type = &of, .id = id } );
+   };
+   if( info.base == &Entity::typeInfo )
+      declareOwn( "isNondestructing", 6, typeInfo< bool >, { 0x2043, 0x1000000, 0 } );
+   if( info.kind == TypeInfo::entity )
+      declareOwn( "kivHasAttrLogInterface", 154, typeInfo< bool >, { 0x22001, 0x400, 8 } );
    for( Attribute const & a : info.own() ) declare( type, a );
+   if( info.memberKey ) declareOwn( "fwkKey", 0, *info.memberKey, { 0x200001, 0x400, 0 } );
 
    if( info.kind == TypeInfo::enumeration )
-      type.valAttr = new KivAttr( "value", 1, &type, nullptr, {}, KivAttr::KivAttrIntrospectionFlags( 0 ) );
+      type.valAttr =
+         new KivAttr( "value", 1, &type, nullptr, {}, KivAttr::KivAttrIntrospectionFlags( 0 ) );
    else type.valAttr = type.attr( "value" );
    type.defaultCollection = type.attr( info.defaultCollection );
 }

@@ -29,33 +29,33 @@ struct ModuleStartup {
    explicit ModuleStartup( Module & );
 };
 
-template< class... T >
-inline constexpr std::array< TypeInfo const *, sizeof...( T ) > typeList{ &typeInfo< T >... };
+template< class T > constexpr std::string_view registeredNameOf() {
+   if constexpr( std::derived_from< T, PtrInterface > ) return qualifiedNameOf< T >();
+   else return typeInfo< T >.name;
+}
 
-// The names of a module's types as tools read them off the built library: zero-terminated, the last
-// registered first, long ones aligned. Place it with KIV_TYPE_SECTION.
-template< auto const & types > struct TypeNames {
-   static constexpr std::size_t alignmentOf( std::size_t stored ) {
+// The types of a module, and their names as tools read them off the built library: zero-terminated,
+// the last registered first, long ones aligned.
+template< class... T > struct TypeList {
+   static constexpr std::array< TypeInfo const *, sizeof...( T ) > infos{ &typeInfo< T >... };
+   static constexpr std::array< std::string_view, sizeof...( T ) > names{ registeredNameOf< T >()... };
+
+   static constexpr std::size_t alignmentOf( std::string_view name ) {
+      std::size_t stored = name.size() + 1;
       return stored >= 32 ? 32 : stored == 31 ? 4 : 1;
    }
    template< class Put > static constexpr std::size_t layOut( Put put ) {
       std::size_t end = 0;
-      for( std::size_t i = types.size(); i--; ) {
-         std::string_view name = types[ i ]->name;
-         std::size_t alignment = alignmentOf( name.size() + 1 );
+      for( std::size_t i = names.size(); i--; ) {
+         std::size_t alignment = alignmentOf( names[ i ] );
          end = ( end + alignment - 1 ) / alignment * alignment;
-         put( end, name );
-         end += name.size() + 1;
+         put( end, names[ i ] );
+         end += names[ i ].size() + 1;
       }
       return end;
    }
    static constexpr std::size_t size = layOut( []( std::size_t, std::string_view ) {} );
-   static constexpr std::size_t alignment = [] {
-      std::size_t most = 1;
-      for( TypeInfo const * type : types )
-         most = std::max( most, alignmentOf( type->name.size() + 1 ) );
-      return most;
-   }();
+   static constexpr std::size_t alignment = std::max( { alignmentOf( registeredNameOf< T >() )... } );
    static constexpr std::array< char, size > text = [] {
       std::array< char, size > all{};
       layOut( [ & ]( std::size_t at, std::string_view name ) {
@@ -65,6 +65,11 @@ template< auto const & types > struct TypeNames {
    }();
 };
 
+template< class... T > inline constexpr auto & typeList = TypeList< T... >::infos;
+
 } // namespace Kiv
 
-#define KIV_TYPE_SECTION [[gnu::section( ".kiv.type" ), gnu::used, gnu::retain]]
+// Places the names of a TypeList where tools look for them.
+#define KIV_TYPE_NAMES( Types )                                                                   \
+   [[gnu::section( ".kiv.type" ), gnu::used, gnu::retain]] alignas(                               \
+      Types::alignment ) constinit auto typeNames = Types::text

@@ -39,13 +39,20 @@ struct Member< R ( C::* )( A... ) const > : Member< R ( * )( A... ) > {
    using Class = C const;
 };
 
+// The object that an attribute's function is handed: an entity comes as its counted base.
+template< class C > C & objectAs( void const * self ) {
+   if constexpr( std::is_base_of_v< PtrInterface, C > )
+      return *static_cast< C * >(
+         static_cast< PtrInterface * >( const_cast< void * >( self ) ) );
+   else return *static_cast< C * >( const_cast< void * >( self ) );
+}
+
 // Calls a static function, or a member function on the object.
 template< auto function, class... A > decltype( auto ) callOn( void const * self, A &&... arguments ) {
    using Class = typename Member< decltype( function ) >::Class;
    if constexpr( std::is_void_v< Class > ) return function( std::forward< A >( arguments )... );
    else
-      return ( static_cast< Class * >( const_cast< void * >( self ) )->*function )(
-         std::forward< A >( arguments )... );
+      return ( objectAs< Class >( self ).*function )( std::forward< A >( arguments )... );
 }
 
 // An attribute that can only be read, with what the function answers.
@@ -89,7 +96,7 @@ constexpr Attribute operation( Attribute::Kind kind, Names... names ) {
                               return wrap< Type >( run(), isConst );
                            }
                         },
-                        .arguments = { Argument{ names, &typeInfo< A > }... } };
+                        .arguments = { { Argument{ names, &typeInfo< A > }... } } };
    }( static_cast< typename M::Arguments * >( nullptr ),
       std::make_index_sequence< std::tuple_size_v< typename M::Arguments > >(), kind, names... );
 }

@@ -14,22 +14,40 @@
 
 namespace Kiv {
 
+class Entity;
+
 // An argument of a constructor or an operation.
 struct Argument {
    std::string_view name;
    TypeInfo const * type = nullptr;
 };
 
-// A keyed attribute as the engines see it: members come and go as reflective values.
+// A few arguments, in order.
+struct Arguments {
+   std::array< Argument, 5 > all{};
+
+   constexpr std::size_t size() const {
+      return std::ranges::find( all, std::string_view(), &Argument::name ) - all.begin();
+   }
+   constexpr bool empty() const { return !size(); }
+   constexpr Argument const * begin() const { return all.data(); }
+   constexpr Argument const * end() const { return all.data() + size(); }
+   constexpr Argument const & operator[]( std::size_t i ) const { return all[ i ]; }
+};
+
+// How reflective callers reach the members of a keyed attribute.
 struct Collection {
-   U32 ( *count )( void const * self );
-   U32 ( *version )( void const * self );
+   U32 ( *count )( Attribute const &, void const * self );
+   U32 ( *version )( Attribute const &, void const * self );
    // The member at the key, or null.
-   Ptr< GenericIf > ( *member )( void const * self, GenericIf const & key, bool isConst );
-   Ptr< GenericIf > ( *insert )( void * self, GenericIf const * key, GenericIf const * value );
-   Ptr< GenericIf > ( *remove )( void * self, GenericIf const & key );
+   Ptr< GenericIf > ( *member )( Attribute const &, void const * self, GenericIf const & key,
+                                 bool isConst );
+   Ptr< GenericIf > ( *insert )( Attribute const &, void * self, GenericIf const * key,
+                                 GenericIf const * value );
+   // The member that was there, or null.
+   Ptr< GenericIf > ( *remove )( Attribute const &, void * self, GenericIf const & key );
    // The first key, or the one that follows; null at the end.
-   Ptr< GenericIf const > ( *next )( void const * self, GenericIf const * key );
+   Ptr< GenericIf const > ( *next )( Attribute const &, void const * self, GenericIf const * key );
 };
 
 struct Attribute {
@@ -45,23 +63,39 @@ struct Attribute {
    TypeInfo const * key = nullptr;
    std::string_view keyName = {};
 
-   // Each is null where the attribute does not have it.
-   void * ( *at )( void * self ) = nullptr; // where a value keeps the field,
+   // Each of the following is null where the attribute does not have it.
+
+   void * ( *at )( void * self ) = nullptr; // where a value type keeps the field,
    TypeInfo const * stored = nullptr;       // and what is there
+
+   // Reflection.
    Ptr< GenericIf > ( *read )( void const * self, bool isConst ) = nullptr;
    void ( *write )( void * self, GenericIf const * value ) = nullptr;
    Ptr< GenericIf > ( *call )( Attribute const &, void * self, GenericIfList const &,
                                bool isConst ) = nullptr;
-   std::array< Argument, 3 > arguments = {}; // of an operation; the rest are nameless
+   Arguments arguments = {}; // of an operation
    Collection const * collection = nullptr;
+
+   // Of the attributes of entities: who declares it, the operation of its typed observers,
+   TypeInfo const * owner = nullptr;
+   void ( *tell )( PtrInterface::NotifieeConst &, void const * key ) = nullptr;
+   // the bounds of its setter and their range error,
+   bool ( *allowed )( void const * value ) = nullptr;
+   std::string_view refusal = {};
+   // and how its value travels on the attribute log: through getter and setter, or as a reference.
+   void ( *encode )( Entity const &, NboAttrLog::Out & ) = nullptr;
+   void ( *apply )( Entity &, NboAttrLog::In & ) = nullptr;
+   Entity * ( *reference )( Entity const & ) = nullptr;
+   void ( *referenceIs )( Entity &, Entity * ) = nullptr;
+   // A member of a collection of values is set and removed by the entity's own operations.
+   void ( *valueIs )( Entity &, void const * key, void const * value ) = nullptr;
+   void ( *valueDel )( Entity &, void const * key ) = nullptr;
+   U8 fixedLength = 0; // of the value on the log; 0 when it varies
+   bool isText = false; // a value that may travel in pieces
+   bool isLogged = false;
 
    static constexpr AttributeId next = -1; // numbered by its place
 
-   constexpr std::size_t argumentCount() const {
-      std::size_t n = 0;
-      while( n < arguments.size() && !arguments[ n ].name.empty() ) ++n;
-      return n;
-   }
    constexpr Attribute with( AttributeId i ) const {
       Attribute a = *this;
       a.id = i;
@@ -93,7 +127,7 @@ struct TypeInfo {
    TypeInfo const * base = nullptr;
    std::span< Attribute const > const * attributes = nullptr; // the type's own
    std::span< std::string_view const > enumerators = {};
-   std::span< Argument const > arguments = {}; // of the constructor
+   Arguments arguments = {}; // of the constructor
    std::string_view defaultCollection = {};
 
    // Of types whose instances are values; "value" is the address of one.
@@ -106,14 +140,33 @@ struct TypeInfo {
    Ptr< GenericIf > ( *wrap )( void const * value, bool isConst ) = nullptr;
    Ptr< GenericIf > ( *wrapText )( String8 const &, bool isConst ) = nullptr;
    Ptr< GenericIf > ( *construct )( GenericIfList const & ) = nullptr;
+   // Of types of entities: a new one, from the constructor arguments on an attribute log.
+   Ptr< Entity > ( *create )( NboAttrLog::In & ) = nullptr;
+   Ptr< Entity > ( *prototype )() = nullptr; // with every attribute at its initial value
+   TypeInfo const * memberKey = nullptr; // under which owning collections hold it
+
    // An operation on the value as a whole; null when the type does not have it.
    Ptr< GenericIf > ( *operate )( GenericIf::AttributeOp::OpId, void const * value,
                                   GenericIf const * operand, bool isConst ) = nullptr;
 
    KivType * type() const;
    std::string_view shortName() const { return name.substr( name.rfind( ':' ) + 1 ); }
+   // Whether it is that type or derived from it.
+   bool is( TypeInfo const & other ) const {
+      return this == &other || ( base && base->is( other ) );
+   }
 
-
+   // The same with something more to tell.
+   constexpr TypeInfo heldUnder( TypeInfo const & key ) const {
+      TypeInfo info = *this;
+      info.memberKey = &key;
+      return info;
+   }
+   constexpr TypeInfo withDefaultCollection( std::string_view attribute ) const {
+      TypeInfo info = *this;
+      info.defaultCollection = attribute;
+      return info;
+   }
 
    std::span< Attribute const > own() const {
       return attributes ? *attributes : std::span< Attribute const >();
@@ -149,12 +202,22 @@ template< class T > KivType * typeOf() {
    return typeInfo< T >.type();
 }
 
+template< class > inline constexpr bool isPtr = false;
+template< class X > inline constexpr bool isPtr< Ptr< X > > = true;
+
 template< class T > T & valueOf( GenericIf const & value ) {
    return *static_cast< T * >( value.voidPtrIs( typeOf< T >() ) );
 }
+// An entity comes as its counted base.
+template< class T >
+   requires isPtr< T >
+T valueOf( GenericIf const & value ) {
+   void * entity = value.voidPtrIs( typeOf< T >() );
+   return static_cast< typename T::Pointee * >( static_cast< PtrInterface * >( entity ) );
+}
 
 // The argument at the place, as a T; a type error naming it when it is missing.
-template< class T > T const & argument( GenericIfList const & list, std::size_t place,
+template< class T > T argument( GenericIfList const & list, std::size_t place,
                                         std::string_view name ) {
    if( place >= list.size() || !list[ place ] ) GenericIf::throwTypeException( name );
    return valueOf< T >( *list[ place ] );
@@ -162,6 +225,13 @@ template< class T > T const & argument( GenericIfList const & list, std::size_t 
 
 template< class T > Ptr< GenericIf > wrap( T const & value, bool isConst = false ) {
    return typeInfo< T >.wrap( &value, isConst );
+}
+// Null for no entity.
+Ptr< GenericIf > wrapEntity( Entity const *, bool isConst );
+template< class T >
+   requires isPtr< T >
+Ptr< GenericIf > wrap( T const & entity, bool isConst = false ) {
+   return wrapEntity( entity.get(), isConst || std::is_const_v< typename T::Pointee > );
 }
 
 } // namespace Kiv

@@ -68,8 +68,8 @@ struct TypeInfoOf< Value< Fields, registerModule > > {
    static constexpr std::string_view fieldsName = qualifiedNameOf< Fields >();
    static constexpr auto arguments = [] {
       if constexpr( requires { typename Fields::Argument; } )
-         return std::array{ Argument{ "value", &typeInfo< typename Fields::Argument > } };
-      else return std::array< Argument, 0 >();
+         return Arguments{ { Argument{ "value", &typeInfo< typename Fields::Argument > } } };
+      else return Arguments();
    }();
    static constexpr TypeInfo info = [] {
       // the struct is named after the type, with "Fields" behind it

@@ -36,8 +36,8 @@ template< class T >
 concept IsValueClass = std::same_as< typename T::Itself, T >;
 
 template< IsValueClass T > struct TypeInfoOf< T > {
-   static constexpr std::array arguments{
-      Argument{ T::argumentName, &typeInfo< typename T::Argument > } };
+   static constexpr Arguments arguments{
+      { Argument{ T::argumentName, &typeInfo< typename T::Argument > } } };
    static constexpr TypeInfo info = [] {
       TypeInfo i = valueInfo< T >( qualifiedNameOf< T >(), TypeInfo::value );
       i.registerModule = T::registerModule;

@@ -5,19 +5,20 @@ using namespace Interface;
 
 namespace {
 
-constexpr auto & types = Kiv::typeList<
+using Types = Kiv::TypeList<
    AutoNegCapBits, EthTimestampMode, EthLinkMode, EthLinkModeSet, EthFlowControlConfig,
    EthFlowControlStatus, EthFlowControlCapability, EthFecEncoding, EthFecCapabilitySet,
    EthFecEncodingConfigSet, EthFecBypassMode, EthFecBypassCapabilitySet, EthFecAdvertisement,
    Autonegotiating, AutonegState, AutonegMode, AutonegCapabilities, AutonegPause,
-   UnidirectionalLinkMode, AutonegAdvertisement, AutonegStatus, LoopbackMode, CollCount, Dot1pIndex,
-   EthPerPrioStatistics, EthStatistics, LinkStatus, EthPortId, XcvrPresence, LocalFaultStatus,
-   TxFaultStatus, CongestionDropsLogDirection, PhySignalStatus, EthPhyRelativeIfindex, XcvrType,
-   XcvrMode >;
-using Names = Kiv::TypeNames< types >;
-KIV_TYPE_SECTION alignas( Names::alignment ) constinit auto typeNames = Names::text;
+   UnidirectionalLinkMode, AutonegAdvertisement, AutonegStatus, LoopbackMode, EthIntfConfig,
+   EthPhyIntfConfig, CollCount, Dot1pIndex, EthPerPrioStatistics, EthStatistics, LinkStatus,
+   EthPortId, XcvrPresence, LocalFaultStatus, TxFaultStatus, CongestionDropsLogDirection,
+   PhySignalStatus, EthPhyRelativeIfindex, XcvrType, XcvrMode, XcvrModeConfig, EthPhyIntfConfigDir,
+   EthPhyIntfGlobalDefaultConfigDir, EthPhyIntfDefaultConfigDir, AllEthPhyIntfConfigDir,
+   EthIntfConfigDir >;
+KIV_TYPE_NAMES( Types );
 
-constinit Kiv::Module module{ types };
+constinit Kiv::Module module{ Types::infos };
 Kiv::ModuleStartup const startup( module );
 
 } // namespace

@@ -1,0 +1,3 @@
+// placeholder
+#include <EthIntf.h>
+int main() { return 0; }

@@ -1,0 +1,131 @@
+// What is configured on an Ethernet interface, and on a physical port.
+#pragma once
+
+#include <EthIntf/LinkModes.h>
+#include <interface/IntfConfig.h>
+#include <ostel/EthAddr.h>
+
+namespace Interface {
+
+class EthIntfConfig : public Kiv::EntityType< EthIntfConfig, IntfConfig > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< EthIntfConfig, IntfConfig > {
+   public:
+      virtual void onAddr() {}
+      virtual void onLinkUpDebouncePeriod() {}
+      virtual void onLinkDownDebouncePeriod() {}
+      virtual void onL2Mtu() {}
+   };
+   using Notifiee = NotifieeConst;
+
+   explicit EthIntfConfig( Ostel::IntfId intfId ) : EntityType( intfId ) {}
+
+   Ostel::EthAddr addr() const { return addr_; }
+   U32 linkUpDebouncePeriod() const { return linkUpDebouncePeriod_; }
+   U32 linkDownDebouncePeriod() const { return linkDownDebouncePeriod_; }
+   static U32 defaultDebouncePeriod() { return 0; }
+   static U32 defaultL2Mtu() { return 0; }
+   U32 l2Mtu() const { return l2Mtu_; }
+
+   virtual void addrIs( Ostel::EthAddr const & );
+   virtual void linkUpDebouncePeriodIs( U32 );
+   virtual void linkDownDebouncePeriodIs( U32 );
+   virtual void l2MtuIs( U32 );
+
+   static Kiv::TypeInfo const typeInfo;
+
+private:
+   Ostel::EthAddr addr_;
+   U32 linkUpDebouncePeriod_ = 0;
+   U32 linkDownDebouncePeriod_ = 0;
+   U32 l2Mtu_ = 0;
+};
+
+Kiv::Ptr< EthIntfConfig > ethIntfConfigFactory( Ostel::IntfId );
+
+// Where a port says nothing of its own, its default configuration speaks: an effective attribute is
+// the local value if that is set, else the default's local value.
+class EthPhyIntfConfig : public Kiv::EntityType< EthPhyIntfConfig, EthIntfConfig > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< EthPhyIntfConfig, EthIntfConfig > {
+   public:
+      virtual void onLinkModeLocal() {}
+      virtual void onLoopbackMode() {}
+      virtual void onTimestampMode() {}
+      virtual void onCongestionDropsLoggingMode() {}
+      virtual void onSnmpDefaultLinkMode() {}
+      virtual void onUnidirectionalLinkMode() {}
+      virtual void onAdvertisedModesLocal() {}
+      virtual void onAdvertisedModesConfiguredLocal() {}
+      virtual void onAdvertisedModesConfiguredForSfp1000BaseT() {}
+      virtual void onTxFlowcontrolLocal() {}
+      virtual void onRxFlowcontrolLocal() {}
+      virtual void onFecEncodingConfig() {}
+      virtual void onFecBypass() {}
+   };
+   using Notifiee = NotifieeConst;
+
+   explicit EthPhyIntfConfig( Ostel::IntfId intfId ) : EntityType( intfId ) {}
+
+   // The default configuration, if it is one of a physical port.
+   Kiv::Ptr< EthPhyIntfConfig const > ethDefaultConfig() const;
+
+   EthLinkMode linkModeLocal() const { return linkModeLocal_; }
+   EthLinkMode linkMode() const;
+   LoopbackMode loopbackMode() const { return loopbackMode_; }
+   EthTimestampMode timestampMode() const { return timestampMode_; }
+   IntfLoggingMode congestionDropsLoggingMode() const { return congestionDropsLoggingMode_; }
+   EthLinkMode snmpDefaultLinkMode() const { return snmpDefaultLinkMode_; }
+   UnidirectionalLinkMode unidirectionalLinkMode() const { return unidirectionalLinkMode_; }
+   EthLinkModeSet advertisedModesLocal() const { return advertisedModesLocal_; }
+   EthLinkModeSet advertisedModes() const;
+   bool advertisedModesConfiguredLocal() const { return advertisedModesConfiguredLocal_; }
+   bool advertisedModesConfigured() const;
+   bool advertisedModesConfiguredForSfp1000BaseT() const {
+      return advertisedModesConfiguredForSfp1000BaseT_;
+   }
+   EthFlowControlConfig txFlowcontrolLocal() const { return txFlowcontrolLocal_; }
+   EthFlowControlConfig txFlowcontrol() const;
+   EthFlowControlConfig rxFlowcontrolLocal() const { return rxFlowcontrolLocal_; }
+   EthFlowControlConfig rxFlowcontrol() const;
+   EthFecEncodingConfigSet fecEncodingConfig() const { return fecEncodingConfig_; }
+   EthFecBypassMode fecBypass() const { return fecBypass_; }
+
+   void linkModeLocalIs( EthLinkMode );
+   void loopbackModeIs( LoopbackMode );
+   void timestampModeIs( EthTimestampMode );
+   void congestionDropsLoggingModeIs( IntfLoggingMode );
+   void snmpDefaultLinkModeIs( EthLinkMode );
+   void unidirectionalLinkModeIs( UnidirectionalLinkMode );
+   void advertisedModesLocalIs( EthLinkModeSet );
+   void advertisedModesConfiguredLocalIs( bool );
+   void advertisedModesConfiguredForSfp1000BaseTIs( bool );
+   void txFlowcontrolLocalIs( EthFlowControlConfig );
+   void rxFlowcontrolLocalIs( EthFlowControlConfig );
+   void fecEncodingConfigIs( EthFecEncodingConfigSet );
+   void fecBypassIs( EthFecBypassMode );
+
+   // Takes back all that is configured to be advertised.
+   void doClearAdvertisedModes();
+
+   static Kiv::TypeInfo const typeInfo;
+
+private:
+   template< class T > T effective( T ( EthPhyIntfConfig::*local )() const ) const;
+
+   EthLinkMode linkModeLocal_ = linkModeUnknown;
+   LoopbackMode loopbackMode_ = loopbackNone;
+   EthTimestampMode timestampMode_ = timestampModeDisabled;
+   IntfLoggingMode congestionDropsLoggingMode_ = loggingUseGlobal;
+   EthLinkMode snmpDefaultLinkMode_ = linkModeUnknown;
+   UnidirectionalLinkMode unidirectionalLinkMode_ = uniLinkModeDisabled;
+   EthLinkModeSet advertisedModesLocal_;
+   bool advertisedModesConfiguredLocal_ = false;
+   bool advertisedModesConfiguredForSfp1000BaseT_ = false;
+   EthFlowControlConfig txFlowcontrolLocal_ = flowControlConfigUnknown;
+   EthFlowControlConfig rxFlowcontrolLocal_ = flowControlConfigUnknown;
+   EthFecEncodingConfigSet fecEncodingConfig_;
+   EthFecBypassMode fecBypass_ = fecBypassDisabled;
+};
+
+} // namespace Interface

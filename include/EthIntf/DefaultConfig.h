@@ -1,0 +1,113 @@
+// What holds for the physical ports as long as they are not configured otherwise.
+#pragma once
+
+#include <EthIntf/Config.h>
+
+namespace Interface {
+
+// Owns a default configuration for each port.
+class EthPhyIntfDefaultConfigDir
+    : public Kiv::EntityType< EthPhyIntfDefaultConfigDir, Kiv::Entity > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< EthPhyIntfDefaultConfigDir, Kiv::Entity > {
+   public:
+      virtual void onDefaultIntfConfig( Ostel::IntfId ) {}
+      virtual void onDefaultIntfConfigkivImmediate() {}
+      virtual void onDefaultIntfConfig() {}
+   };
+   using Notifiee = NotifieeConst;
+   using Members = Kiv::Owned< EthPhyIntfConfig, &IntfConfig::intfId >;
+   using Member = Kiv::Ptr< EthPhyIntfConfig >;
+
+   explicit EthPhyIntfDefaultConfigDir( Kiv::Name );
+
+   Members const & defaultIntfConfig() const { return defaultIntfConfig_; }
+   Member defaultIntfConfig( Ostel::IntfId key ) const { return defaultIntfConfig_[ key ]; }
+   Kiv::ValidPtr< EthPhyIntfConfig > defaultIntfConfigIs( Ostel::IntfId key ) {
+      return defaultIntfConfig_.is( key );
+   }
+   Member newDefaultIntfConfig( Ostel::IntfId key ) { return defaultIntfConfig_.make( key ); }
+   Member defaultIntfConfigDel( Ostel::IntfId key ) { return defaultIntfConfig_.del( key ); }
+   Member defaultIntfConfigDel( Members::Iterator & at ) { return defaultIntfConfig_.del( at ); }
+   void defaultIntfConfigDelAll() { defaultIntfConfig_.delAll(); }
+   void defaultIntfConfigNotify( Ostel::IntfId key ) const { defaultIntfConfig_.notify( key ); }
+
+   static Kiv::TypeInfo const typeInfo;
+
+private:
+   Members defaultIntfConfig_;
+};
+
+Kiv::Ptr< EthPhyIntfDefaultConfigDir > ethPhyIntfDefaultConfigDirFactory( Kiv::Name );
+
+// "4x10G" or "40G".
+Kiv::String xcvrModeToStr( XcvrMode );
+
+// The mode of all transceivers of one type. Setting it tells nobody, and it does not leave the process.
+class XcvrModeConfig : public Kiv::EntityType< XcvrModeConfig, Kiv::Entity > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< XcvrModeConfig, Kiv::Entity > {
+   public:
+      virtual void onGlobalMode() {}
+   };
+   using Notifiee = NotifieeConst;
+
+   explicit XcvrModeConfig( XcvrType );
+
+   XcvrType xcvrType() const { return xcvrType_; }
+   XcvrMode defaultGlobalMode() const;
+   Kiv::String defaultGlobalModeStr() const { return xcvrModeToStr( defaultGlobalMode() ); }
+   XcvrMode globalMode() const { return globalMode_; }
+   Kiv::String globalModeStr() const { return xcvrModeToStr( globalMode() ); }
+
+   // A range error for what is no mode.
+   void globalModeIs( XcvrMode );
+   void globalModeStrIs( Kiv::String );
+
+   static Kiv::TypeInfo const typeInfo;
+
+private:
+   XcvrType const xcvrType_;
+   XcvrMode globalMode_;
+};
+
+class EthPhyIntfGlobalDefaultConfigDir
+    : public Kiv::EntityType< EthPhyIntfGlobalDefaultConfigDir, Kiv::Entity > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< EthPhyIntfGlobalDefaultConfigDir, Kiv::Entity > {
+   public:
+      virtual void onCongestionDropsLogInterval() {}
+      virtual void onXcvrModeConfig( XcvrType ) {}
+      virtual void onXcvrModeConfigkivImmediate() {}
+      virtual void onXcvrModeConfig() {}
+   };
+   using Notifiee = NotifieeConst;
+   using Members = Kiv::Owned< XcvrModeConfig, &XcvrModeConfig::xcvrType >;
+   using Member = Kiv::Ptr< XcvrModeConfig >;
+
+   explicit EthPhyIntfGlobalDefaultConfigDir( Kiv::Name );
+
+   double congestionDropsLogInterval() const { return congestionDropsLogInterval_; }
+   void congestionDropsLogIntervalIs( double const & ); // 0 to 65535
+
+   Members const & xcvrModeConfig() const { return xcvrModeConfig_; }
+   Member xcvrModeConfig( XcvrType key ) const { return xcvrModeConfig_[ key ]; }
+   Kiv::ValidPtr< XcvrModeConfig > xcvrModeConfigIs( XcvrType key ) {
+      return xcvrModeConfig_.is( key );
+   }
+   Member newXcvrModeConfig( XcvrType key ) { return xcvrModeConfig_.make( key ); }
+   Member xcvrModeConfigDel( XcvrType key ) { return xcvrModeConfig_.del( key ); }
+   Member xcvrModeConfigDel( Members::Iterator & at ) { return xcvrModeConfig_.del( at ); }
+   void xcvrModeConfigDelAll() { xcvrModeConfig_.delAll(); }
+   void xcvrModeConfigNotify( XcvrType key ) const { xcvrModeConfig_.notify( key ); }
+
+   static Kiv::TypeInfo const typeInfo;
+
+private:
+   double congestionDropsLogInterval_ = 0;
+   Members xcvrModeConfig_;
+};
+
+Kiv::Ptr< EthPhyIntfGlobalDefaultConfigDir > ethPhyIntfGlobalDefaultConfigDirFactory( Kiv::Name );
+
+} // namespace Interface

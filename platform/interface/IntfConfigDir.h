@@ -1,0 +1,46 @@
+// What the directories of configurations have in common.
+#pragma once
+
+#include <interface/IntfConfig.h>
+
+namespace Interface {
+
+// Somebody asks for the configuration of an interface.
+struct IntfConfigRequestFields {
+   Ostel::IntfId intfId;
+   Kiv::String8 requestor;
+
+   U32 hash() const { return intfId.hash() ^ requestor.hash(); }
+
+   auto operator<=>( IntfConfigRequestFields const & ) const = default;
+   static Kiv::Attributes const attributes;
+};
+using IntfConfigRequest = Kiv::Value< IntfConfigRequestFields, kivInitInterface >;
+
+class IntfConfigDirBase : public Kiv::EntityType< IntfConfigDirBase, Kiv::Entity > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< IntfConfigDirBase, Kiv::Entity > {
+   public:
+      virtual void onIntfConfigRequest( IntfConfigRequest const & ) {}
+      virtual void onIntfConfigRequestkivImmediate() {}
+      virtual void onIntfConfigRequest() {}
+   };
+   using Notifiee = NotifieeConst;
+
+   explicit IntfConfigDirBase( Kiv::Name );
+
+   using Requests = Kiv::ValueMap< bool, IntfConfigRequest >;
+   Requests const & intfConfigRequest() const { return intfConfigRequest_; }
+   bool intfConfigRequest( IntfConfigRequest const & request ) const {
+      return intfConfigRequest_[ request ];
+   }
+   virtual void intfConfigRequestIs( IntfConfigRequest const &, bool );
+   virtual bool intfConfigRequestDel( IntfConfigRequest const & );
+
+   static Kiv::TypeInfo const typeInfo;
+
+private:
+   Requests intfConfigRequest_;
+};
+
+} // namespace Interface

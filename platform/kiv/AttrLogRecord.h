@@ -1,0 +1,72 @@
+// The records of the attribute log.
+//
+// A frame is the length of what follows (32 bits) and one record: a header, the token 1, the
+// payload, the token 3. The header: the entity identifier (64 bits, low word first), the attribute
+// identifier (signed 32, negated for a removed member), whether the payload's length varies (8), its
+// length if not (32), the announcement word (32), and a zero byte.
+//
+// Identifiers are odd; 1 stands for none yet. Each end allocates its own, and bit 1 tells whose it is:
+// clear for the end that looks at it, on the stream for the one that writes. So the two cannot meet.
+#pragma once
+
+#include <kiv/AttrLogStream.h>
+
+namespace Kiv::NboAttrLog {
+
+using EntityId = U64;
+
+inline constexpr EntityId noId = 0;
+inline constexpr EntityId orphanId = 1;
+inline constexpr EntityId firstId = 5;
+inline constexpr EntityId idStep = 4;
+inline constexpr EntityId ofPeer = 2;
+
+// The attribute identifiers of the log's own records.
+namespace Control {
+inline constexpr AttributeId ended = 5;       // the entity has ended
+inline constexpr AttributeId syncMode = 135;  // 2 opens the transfer of an entity's state, 1 ends it
+inline constexpr AttributeId orphan = 136;    // announces an entity without a parent on the stream
+inline constexpr AttributeId marker = 137;    // of a collection's transfer
+inline constexpr AttributeId wrapped = 144;   // a member record behind a prefix to pass over
+} // namespace Control
+
+enum class Marker : U8 { begin, abort, commit };
+
+// In the record that announces the adapter of an owned member.
+inline constexpr U32 announcement = 151;
+
+inline constexpr std::size_t headerSize = 22;
+inline constexpr std::size_t maxFrame = 1 << 17;
+// A longer text travels in several records.
+inline constexpr std::size_t maxPiece = 1 << 15;
+
+inline void writeId( Out & out, EntityId id ) {
+   write( out, static_cast< U32 >( id ) );
+   write( out, static_cast< U32 >( id >> 32 ) );
+}
+inline EntityId readId( In & in ) {
+   EntityId low = in.nextU32();
+   EntityId id = low | static_cast< EntityId >( in.nextU32() ) << 32;
+   return id > orphanId ? id ^ ofPeer : id;
+}
+
+// A record under construction, in place at the end of the stream. Unless it is committed, nothing
+// of it remains.
+class Record {
+public:
+   Record( Out &, EntityId, AttributeId, U8 fixedLength = 0, U32 announcementWord = 0 );
+   ~Record() {
+      if( !committed_ ) out_.buffer().truncate( start_ );
+   }
+   Record( Record const & ) = delete;
+
+   std::size_t size() const { return out_.buffer().size() - start_; }
+   void commit();
+
+private:
+   Out & out_;
+   std::size_t const start_;
+   bool committed_ = false;
+};
+
+} // namespace Kiv::NboAttrLog

@@ -1,0 +1,26 @@
+#include <kiv/Dir.h>
+
+namespace Kiv {
+
+namespace {
+
+constexpr Rows rows{ std::array{
+   references< Dir, Entity, &Entity::name, &Dir::NotifieeConst::onEntry >( 258, "entry" ) } };
+
+} // namespace
+
+constinit TypeInfo const Dir::typeInfo = entityInfo< Dir, Name >( rows, nullptr, { "name" } );
+
+Dir::Dir( Name name ) : EntityType( name ), entry_( *this, rows[ "entry" ] ) {}
+
+void Dir::entryIs( Ptr< Entity > const & entity ) {
+   if( entity ) entity->parentIs( this );
+   entry_.is( entity );
+}
+
+Ptr< Dir > globalDir() {
+   static Ptr< Dir > const root = new Dir( Name() );
+   return root;
+}
+
+} // namespace Kiv

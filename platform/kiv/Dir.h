@@ -1,0 +1,33 @@
+// A directory of entities by name. The global one is where programs leave what others find by path.
+#pragma once
+
+#include <kiv/EntityType.h>
+
+namespace Kiv {
+
+class Dir : public EntityType< Dir, Entity > {
+public:
+   class NotifieeConst : public ObserverOf< Dir, Entity > {
+   public:
+      virtual void onEntry( Name ) {}
+   };
+   using Notifiee = NotifieeConst;
+
+   explicit Dir( Name name );
+
+   References< Entity, &Entity::name > const & entry() const { return entry_; }
+   Ptr< Entity > entry( Name const & name ) const { return entry_[ name ]; }
+   // Takes the entity in, as its parent.
+   void entryIs( Ptr< Entity > const & );
+   Ptr< Entity > entryDel( Name const & name ) { return entry_.del( name ); }
+
+   static TypeInfo const typeInfo;
+
+private:
+   References< Entity, &Entity::name > entry_;
+};
+
+// The root of all paths; its name is empty.
+Ptr< Dir > globalDir();
+
+} // namespace Kiv

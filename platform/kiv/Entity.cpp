@@ -1,0 +1,140 @@
+#include <kiv/AttrLogAdapter.h>
+#include <kiv/EntityType.h>
+
+namespace Kiv {
+
+namespace {
+
+constexpr Rows rows{ std::array{
+   fixed< &Entity::name >( 130 ),
+   derived< &Entity::fullName >().with( 131 ),
+   stored< &Entity::isNondestructing, &Entity::isNondestructingIs,
+           &Entity::NotifieeConst::onIsNondestructing >( 6 ) } };
+
+// Counted references to the observers as they are now: those that a notification adds or takes away
+// do not disturb it. No heap for the usual handful.
+class Snapshot {
+public:
+   explicit Snapshot( ObserverList const & list ) {
+      for( auto o = list.first(); o; o = ObserverList::next( o ) ) {
+         if( count_ < few_.size() ) few_[ count_ ] = o;
+         else more_.push_back( o );
+         ++count_;
+      }
+   }
+   std::size_t size() const { return count_; }
+   Ptr< PtrInterface::NotifieeConst > take( std::size_t i ) {
+      return std::move( i < few_.size() ? few_[ i ] : more_[ i - few_.size() ] );
+   }
+
+private:
+   std::array< Ptr< PtrInterface::NotifieeConst >, 6 > few_;
+   std::vector< Ptr< PtrInterface::NotifieeConst > > more_;
+   std::size_t count_ = 0;
+};
+
+} // namespace
+
+constinit TypeInfo const Entity::typeInfo{ .name = "Kiv::Entity",
+                                           .kind = TypeInfo::entity,
+                                           .size = sizeof( Entity ),
+                                           .descriptor = &descriptorOf< Entity >,
+                                           .attributes = rows.all() };
+
+KivType * Entity::_fwkType() {
+   return typeInfo.type();
+}
+
+String8 Entity::fullName() const {
+   if( !parent_ ) return name_;
+   std::string path( parent_->fullName() );
+   if( !path.empty() ) path += '/';
+   return path += name_;
+}
+
+Ptr< Entity > Entity::entity( std::string_view path ) const {
+   if( path.empty() ) return const_cast< Entity * >( this );
+   // a name may hold a "/" itself
+   for( std::size_t end = path.find( '/' );; end = path.find( '/', end + 1 ) ) {
+      end = std::min( end, path.size() );
+      std::string_view rest = path.substr( std::min( end + 1, path.size() ) );
+      if( Ptr< Entity > child = this->child( path.substr( 0, end ) ) )
+         if( Ptr< Entity > found = child->entity( rest ) ) return found;
+      if( end == path.size() ) return {};
+   }
+}
+
+Ptr< Entity > Entity::child( std::string_view name ) const {
+   for( Members * m = members_; m; m = m->nextOfOwner() )
+      if( Ptr< Entity > member = m->named( name ) ) return member;
+   return {};
+}
+
+String8 Entity::attributeString( AttributeId id ) const {
+   Attribute const * attribute = info().attribute( id );
+   return attribute ? String8( attribute->name ) : String8( "unknown" );
+}
+
+Members & Entity::members( Attribute const & attribute ) const {
+   Members * m = members_;
+   while( m->attribute().id != attribute.id ) m = m->nextOfOwner();
+   return *m;
+}
+
+Ptr< Entity::KivNboAttrLogSa > Entity::kivNboAttrLogSa( Ptr< NboAttrLog::Out > const & out ) const {
+   for( ObserverList const * list : { &observers_, &idleObservers_ } )
+      for( auto o = list->first(); o && o->isStreamAdapter(); o = ObserverList::next( o ) )
+         if( auto adapter = static_cast< KivNboAttrLogSa * >( o ); adapter->out() == out )
+            return adapter;
+   return {};
+}
+
+void Entity::isNondestructingIs( bool on ) {
+   if( on == isNondestructing() ) return;
+   PtrInterface::isNondestructingIs( on );
+   notify( rows[ "isNondestructing" ] );
+}
+
+template< class Tell > void Entity::tellAll( AttributeId about, Tell tell ) const {
+   Ptr self = const_cast< Entity * >( this ); // an observer may drop the last other reference
+   Snapshot observers( observers_ );
+   for( std::size_t i = 0; i < observers.size(); ++i ) {
+      Ptr observer = observers.take( i );
+      // passed over: one that nobody else holds any more, one that observes something else by now
+      if( observer->references() == 1 || observer->notifier_ != this ) continue;
+      try {
+         tell( *observer );
+      } catch( ... ) {
+         observer->onNotificationException( about );
+      }
+   }
+}
+
+void Entity::notify( Attribute const & attribute, void const * key ) const {
+   if( observers_.empty() ) return;
+   tellAll( attribute.id, [ & ]( auto & observer ) {
+      observer.changed( const_cast< Entity & >( *this ), attribute, key );
+   } );
+}
+
+void Entity::zeroReferencesIs( bool ) {
+   tellAll( 5, []( auto & observer ) { observer.onZeroReferences(); } );
+}
+
+void Entity::handleZeroRef() const {
+   // Nothing may see a half-destroyed entity: what observers can hear of its end they hear now, while
+   // one reference keeps it whole. Who takes another one keeps it, empty, a while longer.
+   auto self = const_cast< Entity * >( this );
+   newRef();
+   self->zeroReferencesIs( true );
+   for( Members * m = members_; m; m = m->nextOfOwner() ) m->ownerEnds();
+   if( references() > 1 ) {
+      deleteRef();
+      return;
+   }
+   for( ObserverList * list : { &self->observers_, &self->idleObservers_ } )
+      while( !list->empty() ) list->first()->attach( nullptr );
+   delete this;
+}
+
+} // namespace Kiv

@@ -1,0 +1,109 @@
+// Entities: counted objects with a name, a parent and attributes that observers follow. A type of
+// entities is a plain class with one table; what the table needs stands in EntityType.h.
+#pragma once
+
+#include <kiv/Notifiee.h>
+#include <kiv/TypeInfo.h>
+
+#include <type_traits>
+
+namespace Kiv {
+
+class Members;
+
+class Entity : public PtrInterface {
+public:
+   class NotifieeConst;
+   class KivNboAttrLogSa;
+
+   explicit Entity( Name name ) : name_( std::move( name ) ) {}
+
+   Name name() const { return name_; }
+   // The entity that owns this one, and which of its attributes holds it.
+   Ptr< Entity > parent() const { return parent_; }
+   AttributeId parentAttrId() const { return parentAttrId_; }
+   void parentIs( Entity * parent ) { parent_ = parent; }
+   void parentAttrIdIs( AttributeId id ) { parentAttrId_ = id; }
+
+   // The names from the topmost parent down, separated by "/".
+   String8 fullName() const;
+   // The entity at a path of names below this one, or null.
+   Ptr< Entity > entity( std::string_view path ) const;
+
+   // The name of an attribute, or "unknown".
+   String8 attributeString( AttributeId ) const;
+
+   static KivType * _fwkType();
+   KivType * fwkType() const override { return info().type(); }
+   virtual TypeInfo const & info() const { return typeInfo; }
+
+   void isNondestructingIs( bool ) override;
+   void zeroReferencesIs( bool ) override;
+
+   // Tells the observers that an attribute has changed; of a collection, the member at the key.
+   void notify( Attribute const &, void const * key = nullptr ) const;
+
+   // The entity's adapter on that stream, or null.
+   Ptr< KivNboAttrLogSa > kivNboAttrLogSa( Ptr< NboAttrLog::Out > const & ) const;
+
+   // The collection that the attribute names.
+   Members & members( Attribute const & ) const;
+
+   static TypeInfo const typeInfo;
+
+protected:
+   // Every setter: compare, check the bounds, store, notify.
+   template< class T >
+   void set( Attribute const & attribute, T & field, std::type_identity_t< T > const & value ) {
+      if( field == value ) return;
+      if( attribute.allowed && !attribute.allowed( &value ) ) throwRangeException( attribute.refusal );
+      field = value;
+      if( !observers_.empty() ) notify( attribute );
+   }
+
+   void handleZeroRef() const override;
+
+   // What is directly below this, by name.
+   virtual Ptr< Entity > child( std::string_view name ) const;
+
+private:
+   friend class PtrInterface::NotifieeConst;
+   friend class Members;
+
+   template< class Tell > void tellAll( AttributeId about, Tell ) const;
+
+   Name const name_;
+   Entity * parent_ = nullptr;
+   AttributeId parentAttrId_ = 0;
+   ObserverList observers_;
+   ObserverList idleObservers_; // they observe this, but are not told
+   Members * members_ = nullptr; // linked, the last declared first
+};
+
+// A type of observers: those of X, derived from those of its base.
+template< class X, class Base > class ObserverOf : public Base::NotifieeConst {
+public:
+   using Observed = X;
+
+   Ptr< X > notifier() const { return static_cast< X * >( PtrInterface::NotifieeConst::notifier().get() ); }
+
+protected:
+   ObserverOf() { this->level_ = &X::typeInfo; }
+};
+
+class Entity::NotifieeConst : public PtrInterface::NotifieeConst {
+public:
+   using Observed = Entity;
+
+   virtual void onIsNondestructing() {}
+
+protected:
+   NotifieeConst() { level_ = &Entity::typeInfo; }
+};
+
+template< std::derived_from< Entity > X > struct TypeInfoOf< X > {
+   static constexpr TypeInfo const & info = X::typeInfo;
+};
+template< class X > struct TypeInfoOf< Ptr< X > > : TypeInfoOf< std::remove_const_t< X > > {};
+
+} // namespace Kiv

@@ -1,0 +1,249 @@
+// What a type of entities is made of: the class, its observer class, and one table.
+//
+//    class EthIntfConfig : public Kiv::EntityType< EthIntfConfig, IntfConfig > {
+//    public:
+//       class NotifieeConst : public Kiv::ObserverOf< EthIntfConfig, IntfConfig > {
+//       public:
+//          virtual void onL2Mtu() {}
+//       };
+//       using Notifiee = NotifieeConst;
+//
+//       explicit EthIntfConfig( Ostel::IntfId );
+//       U32 l2Mtu() const { return l2Mtu_; }
+//       virtual void l2MtuIs( U32 );
+//
+//       static Kiv::TypeInfo const typeInfo;
+//       ...
+//    };
+//
+// and in its source file
+//
+//    constexpr Kiv::Rows rows{ std::array{
+//       Kiv::stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 391 ), ... } };
+//    constinit Kiv::TypeInfo const X::typeInfo =
+//       Kiv::entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } );
+//    void X::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
+#pragma once
+
+#include <kiv/Collections.h>
+#include <kiv/Enumeration.h>
+#include <kiv/GenericIfEntity.h>
+#include <kiv/Rows.h>
+
+namespace Kiv {
+
+template< class X, class B > class EntityType : public B {
+public:
+   using Base = B;
+   using GenericIf_ = GenericIfEntity;
+   using _Type = KivType;
+
+   static KivType * _fwkType() { return typeOf< X >(); }
+   TypeInfo const & info() const override { return X::typeInfo; }
+
+protected:
+   using B::B;
+};
+
+// The rows of one type. A name that is not among them does not compile.
+template< std::size_t n > class Rows {
+public:
+   constexpr explicit Rows( std::array< Attribute, n > rows ) : rows_( rows ), all_( rows_ ) {}
+   Rows( Rows const & ) = delete;
+
+   consteval Attribute const & operator[]( std::string_view name ) const {
+      return *std::ranges::find( rows_, name, &Attribute::name );
+   }
+   constexpr std::span< Attribute const > const * all() const { return &all_; }
+
+private:
+   std::array< Attribute, n > rows_;
+   std::span< Attribute const > all_;
+};
+
+namespace AttributeKind {
+inline constexpr Attribute::Kind setting{ 0x220143, 0x1000400, 2 };
+inline constexpr Attribute::Kind virtualSetting{ 0x222143, 0x1000400, 2 };
+inline constexpr Attribute::Kind delegated{ 0x220007, 0x400, 0 }; // set through others
+inline constexpr Attribute::Kind references{ 0x220143, 0x1000400, 0x22 };
+inline constexpr Attribute::Kind owned{ 0x220143, 0x11000400, 0x22 };
+} // namespace AttributeKind
+
+template< class X > X * typedEntity( Entity * entity ) {
+   auto typed = dynamic_cast< X * >( entity );
+   if( entity && !typed ) throw AttrLogEntityException( "Entity is the wrong type" );
+   return typed;
+}
+
+template< class T > constexpr U8 fixedLengthOnLog() {
+   bool fixed = std::is_same_v< T, bool > || std::is_same_v< T, U32 > || std::is_same_v< T, U64 >;
+   return fixed ? sizeof( T ) : 0;
+}
+
+template< auto getter > constexpr Attribute onLog( Attribute row ) {
+   using M = Member< decltype( getter ) >;
+   using T = typename M::Type;
+   if constexpr( isPtr< T > ) {
+      row.reference = []( Entity const & self ) -> Entity * {
+         T referred = callOn< getter >( static_cast< PtrInterface const * >( &self ) );
+         return const_cast< Entity * >( static_cast< Entity const * >( referred.get() ) );
+      };
+   } else {
+      row.encode = []( Entity const & self, NboAttrLog::Out & out ) {
+         T value = callOn< getter >( static_cast< PtrInterface const * >( &self ) );
+         typeInfo< T >.write( out, &value );
+      };
+      row.fixedLength = fixedLengthOnLog< T >();
+      row.isText = std::is_same_v< T, String8 >;
+   }
+   return row;
+}
+
+// Set by the constructor for life.
+template< auto getter > constexpr Attribute fixed( AttributeId id ) {
+   return onLog< getter >( readOnly< getter >( AttributeKind::fixedField ).with( id ) );
+}
+
+// Read and written, without observers and log of its own.
+template< auto getter, auto setter > constexpr Attribute delegated( AttributeId id ) {
+   using T = typename Member< decltype( getter ) >::Type;
+   Attribute row = readOnly< getter >( AttributeKind::delegated ).with( id );
+   row.write = []( void * self, GenericIf const * value ) {
+      if constexpr( isPtr< T > ) callOn< setter >( self, value ? valueOf< T >( *value ) : T() );
+      else callOn< setter >( self, valueOf< T >( *value ) );
+   };
+   return row;
+}
+
+// Stored, set, observed and replicated.
+template< auto getter, auto setter, auto on >
+constexpr Attribute stored( AttributeId id, Attribute::Kind kind = AttributeKind::setting ) {
+   using T = typename Member< decltype( getter ) >::Type;
+   using Observer = typename Member< decltype( on ) >::Class;
+   Attribute row = onLog< getter >( delegated< getter, setter >( id ).with( kind ) );
+   row.owner = &Observer::Observed::typeInfo;
+   row.tell = []( PtrInterface::NotifieeConst & observer, void const * ) {
+      ( static_cast< Observer & >( observer ).*on )();
+   };
+   row.isLogged = true;
+   if constexpr( isPtr< T > ) {
+      row.referenceIs = []( Entity & self, Entity * referred ) {
+         callOn< setter >( static_cast< PtrInterface * >( &self ),
+                           T( typedEntity< typename T::Pointee >( referred ) ) );
+      };
+   } else {
+      row.apply = []( Entity & self, NboAttrLog::In & in ) {
+         T value{};
+         readTolerant( in, value );
+         in.needEnd();
+         callOn< setter >( static_cast< PtrInterface * >( &self ), value );
+      };
+   }
+   return row;
+}
+
+// The same with bounds, both allowed; the text is that of the range error.
+template< class T, auto least, auto most >
+constexpr Attribute bounded( Attribute row, std::string_view refusal ) {
+   row.allowed = []( void const * value ) {
+      T const & v = *static_cast< T const * >( value );
+      return v >= T( least ) && v <= T( most ); // false for what is not a number
+   };
+   row.refusal = refusal;
+   return row;
+}
+
+// --- collections
+
+// K is the type by which the key is passed.
+template< class X, class K, void ( X::NotifieeConst::*on )( K ) >
+constexpr Attribute keyed( AttributeId id, std::string_view name, Attribute::Kind kind,
+                           TypeInfo const & member, std::string_view keyName ) {
+   Attribute row{ .name = name,
+                  .kind = kind,
+                  .type = &member,
+                  .id = id,
+                  .key = &typeInfo< std::remove_cvref_t< K > >,
+                  .keyName = keyName,
+                  .collection = &entityCollection,
+                  .owner = &X::typeInfo,
+                  .tell =
+                     []( PtrInterface::NotifieeConst & observer, void const * key ) {
+                        ( static_cast< typename X::NotifieeConst & >( observer ).*on )(
+                           *static_cast< std::remove_cvref_t< K > const * >( key ) );
+                     },
+                  .isLogged = true };
+   return row;
+}
+
+template< class X, class M, auto key, void ( X::NotifieeConst::*on )( KeyOf< M, key > ) >
+constexpr Attribute owned( AttributeId id, std::string_view name ) {
+   return keyed< X, KeyOf< M, key >, on >( id, name, AttributeKind::owned, M::typeInfo,
+                                           nameOf< key >() );
+}
+template< class X, class M, auto key, void ( X::NotifieeConst::*on )( KeyOf< M, key > ) >
+constexpr Attribute references( AttributeId id, std::string_view name ) {
+   return keyed< X, KeyOf< M, key >, on >( id, name, AttributeKind::references, M::typeInfo,
+                                           nameOf< key >() );
+}
+template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K ),
+          void ( X::NotifieeConst::*on )( K ) >
+constexpr Attribute values( AttributeId id, std::string_view name,
+                            Attribute::Kind kind = AttributeKind::setting ) {
+   Attribute row = keyed< X, K, on >( id, name, kind, Kiv::typeInfo< V >, "key" );
+   row.valueIs = []( Entity & self, void const * key, void const * value ) {
+      ( static_cast< X & >( self ).*is )( *static_cast< std::remove_cvref_t< K > const * >( key ),
+                                          *static_cast< V const * >( value ) );
+   };
+   row.valueDel = []( Entity & self, void const * key ) {
+      ( static_cast< X & >( self ).*del )( *static_cast< std::remove_cvref_t< K > const * >( key ) );
+   };
+   row.isText = std::is_same_v< V, String8 >;
+   return row;
+}
+
+// --- the table
+
+template< class X, class... A > Ptr< Entity > createFrom( NboAttrLog::In & in ) {
+   auto next = [ & ]< class T >( std::type_identity< T > ) -> T {
+      if constexpr( isPtr< T > ) {
+         return typedEntity< typename T::Pointee >( in.nextEntity().get() );
+      } else {
+         T value{};
+         typeInfo< T >.read( in, &value );
+         return value;
+      }
+   };
+   std::tuple< A... > arguments{ next( std::type_identity< A >() )... }; // in order
+   return std::apply( []( auto const &... a ) { return new X( a... ); }, arguments );
+}
+
+template< class X, class... A, std::size_t n >
+constexpr TypeInfo entityInfo( Rows< n > const & rows, void ( *registerModule )(),
+                               std::array< std::string_view, sizeof...( A ) > names ) {
+   TypeInfo info{ .name = qualifiedNameOf< X >(),
+                  .kind = TypeInfo::entity,
+                  .size = sizeof( X ),
+                  .descriptor = &descriptorOf< X >,
+                  .registerModule = registerModule,
+                  .base = &X::Base::typeInfo,
+                  .attributes = rows.all(),
+                  .wrap = []( void const * object, bool isConst ) -> Ptr< GenericIf > {
+                     auto entity = static_cast< PtrInterface * >( const_cast< void * >( object ) );
+                     return X::typeInfo.type()->genericIf_( entity, isConst );
+                  },
+                  .construct =
+                     []( GenericIfList const & list ) {
+                        return [ & ]< std::size_t... i >( std::index_sequence< i... > ) {
+                           return wrap( Ptr( new X(
+                              argument< A >( list, i, X::typeInfo.arguments[ i ].name )... ) ) );
+                        }( std::index_sequence_for< A... >() );
+                     },
+                  .create = createFrom< X, A... >,
+                  .prototype = []() -> Ptr< Entity > { return new X( A()... ); } };
+   std::array< TypeInfo const *, sizeof...( A ) > types{ &Kiv::typeInfo< A >... };
+   for( std::size_t i = 0; i < names.size(); ++i ) info.arguments.all[ i ] = { names[ i ], types[ i ] };
+   return info;
+}
+
+} // namespace Kiv

@@ -1,0 +1,107 @@
+// A keyed collection whose order is the same on every machine: ascending by the bit-reversed hash of
+// the key, then by the key.
+#pragma once
+
+#include <kiv/Ptr.h>
+#include <kiv/String8.h>
+
+#include <map>
+#include <optional>
+
+namespace Kiv {
+
+template< class K > U32 hashOf( K const & key ) {
+   if constexpr( requires { key.hash(); } ) return key.hash();
+   else return static_cast< U32 >( key );
+}
+
+constexpr U32 bitReversed( U32 n ) {
+   n = ( n >> 1 & 0x55555555 ) | ( ( n & 0x55555555 ) << 1 );
+   n = ( n >> 2 & 0x33333333 ) | ( ( n & 0x33333333 ) << 2 );
+   n = ( n >> 4 & 0x0f0f0f0f ) | ( ( n & 0x0f0f0f0f ) << 4 );
+   return __builtin_bswap32( n );
+}
+
+// Holds members by value, or entities by counted pointer.
+template< class M, class K > class HashMap {
+public:
+   using Key = K;
+   using Member =
+      std::conditional_t< std::is_base_of_v< PtrInterface, M >, Ptr< M >, M >;
+
+private:
+   struct Place {
+      explicit Place( K const & k ) : hash( bitReversed( hashOf( k ) ) ), key( k ) {}
+      bool operator<( Place const & other ) const {
+         return hash != other.hash ? hash < other.hash : key < other.key;
+      }
+      U32 hash;
+      K key;
+   };
+   using Members = std::map< Place, Member >;
+
+public:
+   // Stands on a member. Members may come and go: it goes on from the key where it stands.
+   class Iterator {
+   public:
+      Iterator() = default;
+      explicit operator bool() const { return map_; }
+      K const & key() const { return place_->key; }
+      Member const & operator*() const { return map_->members_.find( *place_ )->second; }
+      Member const * operator->() const { return &**this; }
+      Iterator & operator++() {
+         *this = Iterator( map_, map_->members_.upper_bound( *place_ ) );
+         return *this;
+      }
+      bool operator==( Iterator const & other ) const { return !map_ && !other.map_; }
+
+   private:
+      friend class HashMap;
+      Iterator( HashMap const * map, typename Members::const_iterator at ) {
+         if( at == map->members_.end() ) return;
+         map_ = map;
+         place_ = at->first;
+      }
+      HashMap const * map_ = nullptr; // null at the end
+      std::optional< Place > place_;
+   };
+
+   U32 size() const { return static_cast< U32 >( members_.size() ); }
+   bool empty() const { return members_.empty(); }
+   // Moves with every insertion and removal.
+   U32 version() const { return version_; }
+
+   Iterator begin() const { return { this, members_.begin() }; }
+   Iterator end() const { return {}; }
+   // The first member at or behind the key's place.
+   Iterator from( K const & key ) const { return { this, members_.lower_bound( Place( key ) ) }; }
+   Iterator after( K const & key ) const { return { this, members_.upper_bound( Place( key ) ) }; }
+
+   Member * find( K const & key ) {
+      auto found = members_.find( Place( key ) );
+      return found == members_.end() ? nullptr : &found->second;
+   }
+   Member const * find( K const & key ) const {
+      return const_cast< HashMap * >( this )->find( key );
+   }
+   // The key must not be present.
+   void insert( K const & key, Member member ) {
+      members_.emplace( key, std::move( member ) );
+      ++version_;
+   }
+   // The member that was there.
+   std::optional< Member > remove( K const & key ) {
+      auto found = members_.find( Place( key ) );
+      if( found == members_.end() ) return {};
+      std::optional< Member > removed = std::move( found->second );
+      members_.erase( found );
+      ++version_;
+      return removed;
+   }
+
+private:
+   Members members_;
+   U32 version_ = 0;
+};
+
+} // namespace Kiv

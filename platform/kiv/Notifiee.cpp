@@ -1,0 +1,95 @@
+#include <kiv/Entity.h>
+#include <kiv/TypeInfo.h>
+
+namespace Kiv {
+
+using Observer = PtrInterface::NotifieeConst;
+
+Observer::~NotifieeConst() {
+   attach( nullptr );
+}
+
+void Observer::notifierIs( Ptr< PtrInterface const > const & wanted ) {
+   auto entity = dynamic_cast< Entity const * >( wanted.get() );
+   if( entity && level_ && !entity->info().is( *level_ ) ) entity = nullptr;
+   attach( const_cast< Entity * >( entity ) );
+}
+
+Ptr< Entity > Observer::notifier() const {
+   return notifier_;
+}
+
+void Observer::attach( Entity * entity ) {
+   if( entity == notifier_ ) return;
+   Ptr< Entity > old = notifier_; // ends last, if this was its last reference
+   unlink();
+   if( old && !weak_ ) old->deleteRef();
+   notifier_ = entity;
+   if( entity && !weak_ ) entity->newRef();
+   link();
+}
+
+void Observer::link() {
+   if( notifier_ ) ( registered_ ? notifier_->observers_ : notifier_->idleObservers_ ).insert( this );
+}
+
+void Observer::unlink() {
+   if( notifier_ ) ( registered_ ? notifier_->observers_ : notifier_->idleObservers_ ).remove( this );
+}
+
+void Observer::isRegisteredNotifieeIs( bool on ) {
+   if( on == registered_ ) return;
+   unlink();
+   registered_ = on;
+   link();
+}
+
+void Observer::isWeakReferenceIs( bool on ) {
+   if( on == weak_ ) return;
+   weak_ = on;
+   if( !notifier_ ) return;
+   if( on ) notifier_->deleteRef();
+   else notifier_->newRef();
+}
+
+void Observer::hasNotificationActiveIs( bool on ) {
+   if( on == hasNotificationActive() ) return;
+   PtrInterface::hasNotificationActiveIs( on );
+   if( on ) {
+      isRegisteredNotifieeIs( registeredBefore_ );
+   } else {
+      registeredBefore_ = registered_;
+      isRegisteredNotifieeIs( false );
+   }
+}
+
+void Observer::kivDoZombieReactors( bool marked ) {
+   if( marked == kivMarkedForDeletion() ) return;
+   if( notifier_ ) hasNotificationActiveIs( !marked );
+   kivMarkedForDeletionIs( marked );
+}
+
+Name Observer::name() const {
+   return notifier_ ? notifier_->name() : Name();
+}
+
+void Observer::changed( Entity &, Attribute const & attribute, void const * key ) {
+   // An observer of a base type has no operation for what a derived type declares.
+   if( level_ && level_->is( *attribute.owner ) && attribute.tell ) attribute.tell( *this, key );
+}
+
+void ObserverList::insert( Observer * o ) {
+   bool atHead = o->isStreamAdapter();
+   o->next_ = atHead ? first_ : nullptr;
+   o->previous_ = atHead ? nullptr : last_;
+   ( o->next_ ? o->next_->previous_ : last_ ) = o;
+   ( o->previous_ ? o->previous_->next_ : first_ ) = o;
+}
+
+void ObserverList::remove( Observer * o ) {
+   ( o->next_ ? o->next_->previous_ : last_ ) = o->previous_;
+   ( o->previous_ ? o->previous_->next_ : first_ ) = o->next_;
+   o->next_ = o->previous_ = nullptr;
+}
+
+} // namespace Kiv

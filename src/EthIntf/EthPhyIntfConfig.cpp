@@ -1,0 +1,102 @@
+#include <EthIntf/Config.h>
+
+namespace Interface {
+
+using X = EthPhyIntfConfig;
+using N = X::NotifieeConst;
+using namespace Kiv;
+
+namespace {
+
+constexpr Rows rows{ std::array{
+   delegated< &X::ethDefaultConfig, &IntfConfig::defaultConfigIs >( 514 ),
+   stored< &X::linkModeLocal, &X::linkModeLocalIs, &N::onLinkModeLocal >( 515 ),
+   derived< &X::linkMode >().with( 516 ),
+   stored< &X::loopbackMode, &X::loopbackModeIs, &N::onLoopbackMode >( 517 ),
+   stored< &X::timestampMode, &X::timestampModeIs, &N::onTimestampMode >( 518 ),
+   stored< &X::congestionDropsLoggingMode, &X::congestionDropsLoggingModeIs,
+           &N::onCongestionDropsLoggingMode >( 519 ),
+   stored< &X::snmpDefaultLinkMode, &X::snmpDefaultLinkModeIs, &N::onSnmpDefaultLinkMode >( 520 ),
+   stored< &X::unidirectionalLinkMode, &X::unidirectionalLinkModeIs, &N::onUnidirectionalLinkMode >(
+      521 ),
+   stored< &X::advertisedModesLocal, &X::advertisedModesLocalIs, &N::onAdvertisedModesLocal >( 522 ),
+   derived< &X::advertisedModes >().with( 523 ),
+   stored< &X::advertisedModesConfiguredLocal, &X::advertisedModesConfiguredLocalIs,
+           &N::onAdvertisedModesConfiguredLocal >( 524 ),
+   derived< &X::advertisedModesConfigured >().with( 525 ),
+   stored< &X::advertisedModesConfiguredForSfp1000BaseT,
+           &X::advertisedModesConfiguredForSfp1000BaseTIs,
+           &N::onAdvertisedModesConfiguredForSfp1000BaseT >( 526 ),
+   stored< &X::txFlowcontrolLocal, &X::txFlowcontrolLocalIs, &N::onTxFlowcontrolLocal >( 527 ),
+   derived< &X::txFlowcontrol >().with( 528 ),
+   stored< &X::rxFlowcontrolLocal, &X::rxFlowcontrolLocalIs, &N::onRxFlowcontrolLocal >( 529 ),
+   derived< &X::rxFlowcontrol >().with( 530 ),
+   stored< &X::fecEncodingConfig, &X::fecEncodingConfigIs, &N::onFecEncodingConfig >( 531 ),
+   stored< &X::fecBypass, &X::fecBypassIs, &N::onFecBypass >( 532 ),
+   operation< &X::doClearAdvertisedModes >( AttributeKind::operation ).with( 533 ) } };
+
+} // namespace
+
+constinit TypeInfo const X::typeInfo =
+   entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } )
+      .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+
+Ptr< X const > X::ethDefaultConfig() const {
+   return ptrCast< X const >( defaultConfig() );
+}
+
+// A value counts as set when it differs from the first of its type.
+template< class T > T X::effective( T ( X::*local )() const ) const {
+   T own = ( this->*local )();
+   if( own != T{} ) return own;
+   Ptr< X const > byDefault = ethDefaultConfig();
+   return byDefault ? ( *byDefault.*local )() : own;
+}
+
+EthLinkMode X::linkMode() const { return effective( &X::linkModeLocal ); }
+EthLinkModeSet X::advertisedModes() const { return effective( &X::advertisedModesLocal ); }
+bool X::advertisedModesConfigured() const { return effective( &X::advertisedModesConfiguredLocal ); }
+EthFlowControlConfig X::txFlowcontrol() const { return effective( &X::txFlowcontrolLocal ); }
+EthFlowControlConfig X::rxFlowcontrol() const { return effective( &X::rxFlowcontrolLocal ); }
+
+void X::linkModeLocalIs( EthLinkMode v ) { set( rows[ "linkModeLocal" ], linkModeLocal_, v ); }
+void X::loopbackModeIs( LoopbackMode v ) { set( rows[ "loopbackMode" ], loopbackMode_, v ); }
+void X::timestampModeIs( EthTimestampMode v ) { set( rows[ "timestampMode" ], timestampMode_, v ); }
+void X::congestionDropsLoggingModeIs( IntfLoggingMode v ) {
+   set( rows[ "congestionDropsLoggingMode" ], congestionDropsLoggingMode_, v );
+}
+void X::snmpDefaultLinkModeIs( EthLinkMode v ) {
+   set( rows[ "snmpDefaultLinkMode" ], snmpDefaultLinkMode_, v );
+}
+void X::unidirectionalLinkModeIs( UnidirectionalLinkMode v ) {
+   set( rows[ "unidirectionalLinkMode" ], unidirectionalLinkMode_, v );
+}
+void X::advertisedModesLocalIs( EthLinkModeSet v ) {
+   set( rows[ "advertisedModesLocal" ], advertisedModesLocal_, v );
+}
+void X::advertisedModesConfiguredLocalIs( bool v ) {
+   set( rows[ "advertisedModesConfiguredLocal" ], advertisedModesConfiguredLocal_, v );
+}
+void X::advertisedModesConfiguredForSfp1000BaseTIs( bool v ) {
+   set( rows[ "advertisedModesConfiguredForSfp1000BaseT" ],
+        advertisedModesConfiguredForSfp1000BaseT_, v );
+}
+void X::txFlowcontrolLocalIs( EthFlowControlConfig v ) {
+   set( rows[ "txFlowcontrolLocal" ], txFlowcontrolLocal_, v );
+}
+void X::rxFlowcontrolLocalIs( EthFlowControlConfig v ) {
+   set( rows[ "rxFlowcontrolLocal" ], rxFlowcontrolLocal_, v );
+}
+void X::fecEncodingConfigIs( EthFecEncodingConfigSet v ) {
+   set( rows[ "fecEncodingConfig" ], fecEncodingConfig_, v );
+}
+void X::fecBypassIs( EthFecBypassMode v ) { set( rows[ "fecBypass" ], fecBypass_, v ); }
+
+void X::doClearAdvertisedModes() {
+   Ptr self = this;
+   advertisedModesConfiguredLocalIs( false );
+   advertisedModesConfiguredForSfp1000BaseTIs( false );
+   advertisedModesLocalIs( {} );
+}
+
+} // namespace Interface

@@ -4,8 +4,10 @@
 #include <EthIntf/Autoneg.h>
 #include <EthIntf/Config.h>
 #include <EthIntf/ConfigDirs.h>
+#include <EthIntf/Counter.h>
 #include <EthIntf/DefaultConfig.h>
 #include <EthIntf/LinkEnumerations.h>
 #include <EthIntf/LinkModes.h>
 #include <EthIntf/Numbers.h>
 #include <EthIntf/Statistics.h>
+#include <EthIntf/Status.h>

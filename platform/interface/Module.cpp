@@ -1,4 +1,5 @@
 #include <interface/IntfConfigDir.h>
+#include <interface/IntfStatus.h>
 #include <kiv/Module.h>
 
 namespace {
@@ -7,7 +8,9 @@ using namespace Interface;
 
 constinit Kiv::Module module{
    Kiv::typeList< IntfLoggingMode, IntfEnabledState, LoadInterval, IntfConfig, IntfConfigRequest,
-                  IntfConfigDirBase > };
+                  IntfConfigDirBase, IntfStatistics, IntfRates, IntfCounter, IntfCounterDirBase,
+                  IntfCounterDirDirBase, IntfForwardingModel, IntfOperStatus,
+                  IntfStatus::OperStatusChange, IntfStatus, IntfStatusLocal > };
 Kiv::ModuleStartup const startup( module );
 
 } // namespace

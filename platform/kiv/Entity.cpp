@@ -11,26 +11,37 @@ constexpr Rows rows{ std::array{
    stored< &Entity::isNondestructing, &Entity::isNondestructingIs,
            &Entity::NotifieeConst::onIsNondestructing >( 6 ) } };
 
-// Counted references to the observers as they are now: those that a notification adds or takes away
-// do not disturb it. No heap for the usual handful.
+// The observers as they are now, each held until its turn is over: those that a notification adds or
+// takes away do not disturb it. No heap for the usual handful.
 class Snapshot {
 public:
    explicit Snapshot( ObserverList const & list ) {
       for( auto o = list.first(); o; o = ObserverList::next( o ) ) {
-         if( count_ < few_.size() ) few_[ count_ ] = o;
+         o->newRef();
+         if( size_ < std::size( few_ ) ) few_[ size_ ] = o;
          else more_.push_back( o );
-         ++count_;
+         ++size_;
       }
    }
-   std::size_t size() const { return count_; }
-   Ptr< PtrInterface::NotifieeConst > take( std::size_t i ) {
-      return std::move( i < few_.size() ? few_[ i ] : more_[ i - few_.size() ] );
+   ~Snapshot() {
+      while( current() ) drop();
+   }
+   Snapshot( Snapshot const & ) = delete;
+
+   PtrInterface::NotifieeConst * current() const {
+      if( next_ == size_ ) return nullptr;
+      return next_ < std::size( few_ ) ? few_[ next_ ] : more_[ next_ - std::size( few_ ) ];
+   }
+   void drop() {
+      auto told = current();
+      ++next_;
+      told->deleteRef();
    }
 
 private:
-   std::array< Ptr< PtrInterface::NotifieeConst >, 6 > few_;
-   std::vector< Ptr< PtrInterface::NotifieeConst > > more_;
-   std::size_t count_ = 0;
+   PtrInterface::NotifieeConst * few_[ 6 ];
+   std::vector< PtrInterface::NotifieeConst * > more_;
+   std::size_t size_ = 0, next_ = 0;
 };
 
 } // namespace
@@ -97,9 +108,7 @@ void Entity::isNondestructingIs( bool on ) {
 
 template< class Tell > void Entity::tellAll( AttributeId about, Tell tell ) const {
    Ptr self = const_cast< Entity * >( this ); // an observer may drop the last other reference
-   Snapshot observers( observers_ );
-   for( std::size_t i = 0; i < observers.size(); ++i ) {
-      Ptr observer = observers.take( i );
+   for( Snapshot observers( observers_ ); auto observer = observers.current(); observers.drop() ) {
       // passed over: one that nobody else holds any more, one that observes something else by now
       if( observer->references() == 1 || observer->notifier_ != this ) continue;
       try {

@@ -61,6 +61,9 @@ private:
    std::span< Attribute const > all_;
 };
 
+// Of a type that adds no attribute.
+inline constexpr Rows noRows{ std::array< Attribute, 0 >() };
+
 namespace AttributeKind {
 inline constexpr Attribute::Kind setting{ 0x220143, 0x1000400, 2 };
 inline constexpr Attribute::Kind virtualSetting{ 0x222143, 0x1000400, 2 };

@@ -47,6 +47,10 @@ Ptr< GenericIf > callAttribute( Attribute const & attribute, void * self, bool i
                                 Op const & op, GenericIf const * index ) {
    if( op.opId != Op::read )
       GenericIf::throwOpNotSupportedException( attribute.name, op.opId, false );
+   if( attribute.key ) { // its one argument is the index
+      if( !index ) GenericIf::throwTypeException( attribute.keyName );
+      return attribute.call( attribute, self, { index }, isConst );
+   }
    if( !index || index->type() != GenericIf::List::_fwkType() )
       GenericIf::throwTypeException( "Kiv::GenericIf::List_" );
    auto const & arguments = valueOf< GenericIf::List >( *index ).elements;

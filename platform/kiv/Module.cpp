@@ -35,8 +35,9 @@ void declare( KivType & type, Attribute const & attribute ) {
                                { kind.flags0, kind.flags1 },
                                KivAttr::KivAttrIntrospectionFlags( kind.introspection ) );
    bool owns = attribute.kind.flags1 == AttributeKind::owned.flags1;
-   for( Argument const & a : owns ? attribute.type->arguments : attribute.arguments )
-      declared->arguments.push_back( { a.name, a.type->name } );
+   if( !attribute.key || owns )
+      for( Argument const & a : owns ? attribute.type->arguments : attribute.arguments )
+         declared->arguments.push_back( { a.name, a.type->name } );
    if( attribute.key && attribute.type->kind == TypeInfo::entity ) declared->keyName = attribute.keyName;
    type.attributeQEnq( declared );
 }

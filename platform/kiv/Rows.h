@@ -101,4 +101,12 @@ constexpr Attribute operation( Attribute::Kind kind, Names... names ) {
       std::make_index_sequence< std::tuple_size_v< typename M::Arguments > >(), kind, names... );
 }
 
+// A value that a function computes for each index; reflective callers give the index as such.
+template< auto function > constexpr Attribute indexed() {
+   Attribute row = operation< function >( { 0x20001, 0x400, 0 }, "kiv_index" );
+   row.key = row.arguments[ 0 ].type;
+   row.keyName = "kiv_index";
+   return row;
+}
+
 } // namespace Kiv

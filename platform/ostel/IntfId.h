@@ -16,6 +16,8 @@ public:
    constexpr IntfId() = default; // the empty identifier, that of the empty name
    constexpr explicit IntfId( U64 number ) : intfId( number ) {}
    IntfId( Kiv::String8 const & name ) { handleInitialized( name ); }
+   template< std::convertible_to< std::string_view > Text >
+   IntfId( Text const & name ) : IntfId( Kiv::String8( std::string_view( name ) ) ) {}
 
    static constexpr U64 emptyIntfId() { return 0xffffffff; }
    static Kiv::String8 defaultAttribute() { return "stringValue"; }

@@ -12,8 +12,8 @@ using Types = Kiv::TypeList<
    Autonegotiating, AutonegState, AutonegMode, AutonegCapabilities, AutonegPause,
    UnidirectionalLinkMode, AutonegAdvertisement, AutonegStatus, LoopbackMode, EthIntfConfig,
    EthPhyIntfConfig, CollCount, Dot1pIndex, EthPerPrioStatistics, EthStatistics, LinkStatus,
-   EthPortId, XcvrPresence, LocalFaultStatus, TxFaultStatus, CongestionDropsLogDirection,
-   PhySignalStatus, EthPhyRelativeIfindex, XcvrType, XcvrMode, XcvrModeConfig, EthPhyIntfConfigDir,
+   EthPortId, EthIntfStatus, XcvrPresence, LocalFaultStatus, TxFaultStatus, CongestionDropsLogDirection,
+   PhySignalStatus, EthPhyRelativeIfindex, EthPhyIntfStatus, XcvrType, XcvrMode, XcvrModeConfig, EthPhyIntfConfigDir,
    EthPhyIntfGlobalDefaultConfigDir, EthPhyIntfDefaultConfigDir, AllEthPhyIntfConfigDir,
    EthIntfConfigDir >;
 KIV_TYPE_NAMES( Types );

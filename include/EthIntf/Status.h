@@ -1,0 +1,343 @@
+// What the hardware reports of an Ethernet interface, and of a physical port.
+#pragma once
+
+#include <EthIntf/Autoneg.h>
+#include <EthIntf/Numbers.h>
+#include <interface/IntfStatus.h>
+#include <ostel/EthAddr.h>
+
+namespace Interface {
+
+class EthIntfCounter;
+
+// No attribute follows another: who reports a change also counts and dates it.
+class EthIntfStatus : public Kiv::EntityType< EthIntfStatus, IntfStatus > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< EthIntfStatus, IntfStatus > {
+   public:
+      virtual void onAddr() {}
+      virtual void onRoutedAddr() {}
+      virtual void onRawLinkStatus() {}
+      virtual void onLinkStatus() {}
+      virtual void onLastLinkStatusChangeTime() {}
+      virtual void onLinkStatusChanges() {}
+      virtual void onPortId() {}
+      virtual void onL2Mtu() {}
+      virtual void onMacRxRemoteFault() {}
+      virtual void onMacRxRemoteFaultChanges() {}
+      virtual void onLastMacRxRemoteFaultChange() {}
+      virtual void onMacRxLocalFault() {}
+      virtual void onMacRxLocalFaultChanges() {}
+      virtual void onLastMacRxLocalFaultChange() {}
+      virtual void onMacLayerAdditionalStatus( Kiv::String8 ) {}
+      virtual void onMacLayerAdditionalStatuskivImmediate() {}
+      virtual void onMacLayerAdditionalStatus() {}
+   };
+   using Notifiee = NotifieeConst;
+
+   EthIntfStatus( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig, U32 genId );
+
+   Ostel::EthAddr addr() const { return addr_; }
+   Ostel::EthAddr routedAddr() const { return routedAddr_; }
+   LinkStatus rawLinkStatus() const { return rawLinkStatus_; }
+   LinkStatus linkStatus() const { return linkStatus_; }
+   double lastLinkStatusChangeTime() const { return lastLinkStatusChangeTime_; }
+   U32 linkStatusChanges() const { return linkStatusChanges_; }
+   EthPortId portId() const { return portId_; }
+   static EthPortId portIdMin() { return 0; }
+   static EthPortId portIdMax() { return 4094; }
+   U32 l2Mtu() const { return l2Mtu_; }
+   bool macRxRemoteFault() const { return macRxRemoteFault_; }
+   U32 macRxRemoteFaultChanges() const { return macRxRemoteFaultChanges_; }
+   double lastMacRxRemoteFaultChange() const { return lastMacRxRemoteFaultChange_; }
+   bool macRxLocalFault() const { return macRxLocalFault_; }
+   U32 macRxLocalFaultChanges() const { return macRxLocalFaultChanges_; }
+   double lastMacRxLocalFaultChange() const { return lastMacRxLocalFaultChange_; }
+   Kiv::ValueMap< Kiv::String8, Kiv::String8 > const & macLayerAdditionalStatus() const {
+      return macLayerAdditionalStatus_;
+   }
+   Kiv::String8 macLayerAdditionalStatus( Kiv::String8 key ) const {
+      return macLayerAdditionalStatus_[ key ];
+   }
+
+   virtual void addrIs( Ostel::EthAddr const & );
+   virtual void routedAddrIs( Ostel::EthAddr const & );
+   virtual void rawLinkStatusIs( LinkStatus );
+   virtual void linkStatusIs( LinkStatus );
+   virtual void lastLinkStatusChangeTimeIs( double const & );
+   virtual void linkStatusChangesIs( U32 );
+   virtual void portIdIs( EthPortId );
+   virtual void l2MtuIs( U32 );
+   virtual void macRxRemoteFaultIs( bool );
+   virtual void macRxRemoteFaultChangesIs( U32 );
+   virtual void lastMacRxRemoteFaultChangeIs( double const & );
+   virtual void macRxLocalFaultIs( bool );
+   virtual void macRxLocalFaultChangesIs( U32 );
+   virtual void lastMacRxLocalFaultChangeIs( double const & );
+   virtual void macLayerAdditionalStatusIs( Kiv::String8 key, Kiv::String8 value );
+   void newMacLayerAdditionalStatus( Kiv::String8 key, Kiv::String8 value ) {
+      macLayerAdditionalStatus_.make( key, value );
+   }
+   virtual Kiv::String8 macLayerAdditionalStatusDel( Kiv::String8 key );
+   virtual Kiv::String8
+   macLayerAdditionalStatusDel( Kiv::ValueMap< Kiv::String8, Kiv::String8 >::Iterator & );
+   void macLayerAdditionalStatusDelAll() { macLayerAdditionalStatus_.delAll(); }
+   virtual void macLayerAdditionalStatusNotify( Kiv::String8 key ) const;
+   // Add to the count, and hand back the new one.
+   virtual U32 macRxRemoteFaultChangesInc( U32 by );
+   virtual U32 macRxLocalFaultChangesInc( U32 by );
+
+   static Kiv::TypeInfo const typeInfo;
+
+private:
+   Ostel::EthAddr addr_;
+   Ostel::EthAddr routedAddr_;
+   LinkStatus rawLinkStatus_ = linkUnknown;
+   LinkStatus linkStatus_ = linkUnknown;
+   double lastLinkStatusChangeTime_ = 0;
+   U32 linkStatusChanges_ = 0;
+   EthPortId portId_;
+   U32 l2Mtu_ = 0;
+   bool macRxRemoteFault_ = false;
+   U32 macRxRemoteFaultChanges_ = 0;
+   double lastMacRxRemoteFaultChange_ = 0;
+   bool macRxLocalFault_ = false;
+   U32 macRxLocalFaultChanges_ = 0;
+   double lastMacRxLocalFaultChange_ = 0;
+   Kiv::ValueMap< Kiv::String8, Kiv::String8 > macLayerAdditionalStatus_;
+};
+
+class EthPhyIntfStatus : public Kiv::EntityType< EthPhyIntfStatus, EthIntfStatus > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< EthPhyIntfStatus, EthIntfStatus > {
+   public:
+      virtual void onDuplex() {}
+      virtual void onSpeed() {}
+      virtual void onLinkMode() {}
+      virtual void onRxFlowcontrol() {}
+      virtual void onTxFlowcontrol() {}
+      virtual void onFecStatus() {}
+      virtual void onFecBypassStatus() {}
+      virtual void onPhyFecCapabilities( EthSpeed ) {}
+      virtual void onPhyFecCapabilitieskivImmediate() {}
+      virtual void onPhyFecCapabilities() {}
+      virtual void onFecBypassCapabilities() {}
+      virtual void onMediaFecStandard( EthSpeed ) {}
+      virtual void onMediaFecStandardkivImmediate() {}
+      virtual void onMediaFecStandard() {}
+      virtual void onRawPhyLinkStatus() {}
+      virtual void onLoopbackModeSupported( LoopbackMode ) {}
+      virtual void onLoopbackModeSupportedkivImmediate() {}
+      virtual void onLoopbackModeSupported() {}
+      virtual void onLoopbackMode() {}
+      virtual void onAutonegCapabilities() {}
+      virtual void onAutonegStatus() {}
+      virtual void onPhyAutonegCapabilities() {}
+      virtual void onPhyAutonegStatus() {}
+      virtual void onLinkModeCapabilities() {}
+      virtual void onPhyLinkModeCapabilities() {}
+      virtual void onForcedLinkModeCapabilities() {}
+      virtual void onRxFlowcontrolCapabilities() {}
+      virtual void onTxFlowcontrolCapabilities() {}
+      virtual void onPhySignalStatus() {}
+      virtual void onExtPhySignalStatus() {}
+      virtual void onExtPhyPresent() {}
+      virtual void onXcvrPresence() {}
+      virtual void onLocalFaultStatus() {}
+      virtual void onLocalFaultStatusChangeTime() {}
+      virtual void onLocalFaultStatusChanges() {}
+      virtual void onTxFaultStatus() {}
+      virtual void onTxFaultStatusChangeTime() {}
+      virtual void onTxFaultStatusChanges() {}
+      virtual void onTimestampMode() {}
+      virtual void onXcvrType() {}
+      virtual void onUnidirectionalLinkSupported() {}
+      virtual void onUnidirectionalLinkMode() {}
+   };
+   using Notifiee = NotifieeConst;
+
+   EthPhyIntfStatus( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig, U32 genId,
+                     Ostel::EthAddr const & burnedInAddr, EthPhyRelativeIfindex relativeIfindex );
+
+   Ostel::EthAddr burnedInAddr() const { return burnedInAddr_; }
+   EthPhyRelativeIfindex relativeIfindex() const { return relativeIfindex_; }
+   EthDuplex duplex() const { return duplex_; }
+   EthSpeed speed() const { return speed_; }
+   EthLinkMode linkMode() const { return linkMode_; }
+   EthFlowControlStatus rxFlowcontrol() const { return rxFlowcontrol_; }
+   EthFlowControlStatus txFlowcontrol() const { return txFlowcontrol_; }
+   EthFecEncoding fecStatus() const { return fecStatus_; }
+   EthFecBypassMode fecBypassStatus() const { return fecBypassStatus_; }
+   Kiv::ValueMap< EthFecCapabilitySet, EthSpeed > const & phyFecCapabilities() const {
+      return phyFecCapabilities_;
+   }
+   EthFecCapabilitySet phyFecCapabilities( EthSpeed key ) const {
+      return phyFecCapabilities_[ key ];
+   }
+   EthFecBypassCapabilitySet fecBypassCapabilities() const { return fecBypassCapabilities_; }
+   Kiv::ValueMap< EthFecEncoding, EthSpeed > const & mediaFecStandard() const {
+      return mediaFecStandard_;
+   }
+   EthFecEncoding mediaFecStandard( EthSpeed key ) const { return mediaFecStandard_[ key ]; }
+   LinkStatus rawPhyLinkStatus() const { return rawPhyLinkStatus_; }
+   Kiv::ValueMap< bool, LoopbackMode > const & loopbackModeSupported() const {
+      return loopbackModeSupported_;
+   }
+   bool loopbackModeSupported( LoopbackMode key ) const { return loopbackModeSupported_[ key ]; }
+   LoopbackMode loopbackMode() const { return loopbackMode_; }
+   AutonegCapabilities autonegCapabilities() const { return autonegCapabilities_; }
+   AutonegStatus autonegStatus() const { return autonegStatus_; }
+   AutonegCapabilities phyAutonegCapabilities() const { return phyAutonegCapabilities_; }
+   AutonegStatus phyAutonegStatus() const { return phyAutonegStatus_; }
+   EthLinkModeSet linkModeCapabilities() const { return linkModeCapabilities_; }
+   EthLinkModeSet phyLinkModeCapabilities() const { return phyLinkModeCapabilities_; }
+   EthLinkModeSet forcedLinkModeCapabilities() const { return forcedLinkModeCapabilities_; }
+   EthFlowControlCapability rxFlowcontrolCapabilities() const { return rxFlowcontrolCapabilities_; }
+   EthFlowControlCapability txFlowcontrolCapabilities() const { return txFlowcontrolCapabilities_; }
+   PhySignalStatus phySignalStatus() const { return phySignalStatus_; }
+   PhySignalStatus extPhySignalStatus() const { return extPhySignalStatus_; }
+   bool extPhyPresent() const { return extPhyPresent_; }
+   XcvrPresence xcvrPresence() const { return xcvrPresence_; }
+   LocalFaultStatus localFaultStatus() const { return localFaultStatus_; }
+   double localFaultStatusChangeTime() const { return localFaultStatusChangeTime_; }
+   U32 localFaultStatusChanges() const { return localFaultStatusChanges_; }
+   TxFaultStatus txFaultStatus() const { return txFaultStatus_; }
+   double txFaultStatusChangeTime() const { return txFaultStatusChangeTime_; }
+   U32 txFaultStatusChanges() const { return txFaultStatusChanges_; }
+   EthTimestampMode timestampMode() const { return timestampMode_; }
+   Kiv::String8 xcvrType() const { return xcvrType_; }
+   bool unidirectionalLinkSupported() const { return unidirectionalLinkSupported_; }
+   UnidirectionalLinkMode unidirectionalLinkMode() const { return unidirectionalLinkMode_; }
+
+   void duplexIs( EthDuplex );
+   void speedIs( EthSpeed );
+   void linkModeIs( EthLinkMode );
+   void rxFlowcontrolIs( EthFlowControlStatus );
+   void txFlowcontrolIs( EthFlowControlStatus );
+   void fecStatusIs( EthFecEncoding );
+   void fecBypassStatusIs( EthFecBypassMode );
+   void phyFecCapabilitiesIs( EthSpeed key, EthFecCapabilitySet value );
+   void newPhyFecCapabilities( EthSpeed key, EthFecCapabilitySet value ) {
+      phyFecCapabilities_.make( key, value );
+   }
+   EthFecCapabilitySet phyFecCapabilitiesDel( EthSpeed key );
+   EthFecCapabilitySet
+   phyFecCapabilitiesDel( Kiv::ValueMap< EthFecCapabilitySet, EthSpeed >::Iterator & );
+   void phyFecCapabilitiesDelAll() { phyFecCapabilities_.delAll(); }
+   void phyFecCapabilitiesNotify( EthSpeed key ) const;
+   void fecBypassCapabilitiesIs( EthFecBypassCapabilitySet );
+   void mediaFecStandardIs( EthSpeed key, EthFecEncoding value );
+   void newMediaFecStandard( EthSpeed key, EthFecEncoding value ) {
+      mediaFecStandard_.make( key, value );
+   }
+   EthFecEncoding mediaFecStandardDel( EthSpeed key );
+   EthFecEncoding mediaFecStandardDel( Kiv::ValueMap< EthFecEncoding, EthSpeed >::Iterator & );
+   void mediaFecStandardDelAll() { mediaFecStandard_.delAll(); }
+   void mediaFecStandardNotify( EthSpeed key ) const;
+   void rawPhyLinkStatusIs( LinkStatus );
+   void loopbackModeSupportedIs( LoopbackMode key, bool value );
+   void newLoopbackModeSupported( LoopbackMode key, bool value ) {
+      loopbackModeSupported_.make( key, value );
+   }
+   bool loopbackModeSupportedDel( LoopbackMode key );
+   bool loopbackModeSupportedDel( Kiv::ValueMap< bool, LoopbackMode >::Iterator & );
+   void loopbackModeSupportedDelAll() { loopbackModeSupported_.delAll(); }
+   void loopbackModeSupportedNotify( LoopbackMode key ) const;
+   void loopbackModeIs( LoopbackMode );
+   void autonegCapabilitiesIs( AutonegCapabilities const & );
+   void autonegStatusIs( AutonegStatus const & );
+   void phyAutonegCapabilitiesIs( AutonegCapabilities const & );
+   void phyAutonegStatusIs( AutonegStatus const & );
+   void linkModeCapabilitiesIs( EthLinkModeSet );
+   void phyLinkModeCapabilitiesIs( EthLinkModeSet );
+   void forcedLinkModeCapabilitiesIs( EthLinkModeSet );
+   void rxFlowcontrolCapabilitiesIs( EthFlowControlCapability );
+   void txFlowcontrolCapabilitiesIs( EthFlowControlCapability );
+   void phySignalStatusIs( PhySignalStatus );
+   void extPhySignalStatusIs( PhySignalStatus );
+   void extPhyPresentIs( bool );
+   void xcvrPresenceIs( XcvrPresence );
+   void localFaultStatusIs( LocalFaultStatus );
+   void localFaultStatusChangeTimeIs( double const & );
+   void localFaultStatusChangesIs( U32 );
+   void txFaultStatusIs( TxFaultStatus );
+   void txFaultStatusChangeTimeIs( double const & );
+   void txFaultStatusChangesIs( U32 );
+   void timestampModeIs( EthTimestampMode );
+   void xcvrTypeIs( Kiv::String8 );
+   void unidirectionalLinkSupportedIs( bool );
+   void unidirectionalLinkModeIs( UnidirectionalLinkMode );
+   U32 localFaultStatusChangesInc( U32 by );
+   U32 txFaultStatusChangesInc( U32 by );
+
+   // Whether the port, and whether its PHY alone, can run in that mode.
+   bool linkModeSupported( EthLinkMode ) const;
+   bool phyLinkModeSupported( EthLinkMode ) const;
+   // Whether all those modes can be advertised.
+   bool advertisedModesSupported( EthLinkModeSet desired ) const;
+   bool autonegActive() const;
+   // The mode that the port runs in when nothing is configured on it.
+   EthLinkMode defaultLinkMode() const;
+
+   // The port's counter, found in the tree of counters on first use and kept; null if there is
+   // none.
+   Kiv::Ptr< EthIntfCounter > counter();
+   // The same, but keeps nothing.
+   Kiv::Ptr< EthIntfCounter > counter() const;
+   using EthIntfStatus::counterIs;
+   virtual void counterIs( Kiv::Ptr< EthIntfCounter > const & );
+
+   static Kiv::TypeInfo const typeInfo;
+
+private:
+   Ostel::EthAddr const burnedInAddr_;
+   EthPhyRelativeIfindex const relativeIfindex_;
+   EthDuplex duplex_ = duplexUnknown;
+   EthSpeed speed_ = speedUnknown;
+   EthLinkMode linkMode_ = linkModeUnknown;
+   EthFlowControlStatus rxFlowcontrol_ = flowControlStatusUnknown;
+   EthFlowControlStatus txFlowcontrol_ = flowControlStatusUnknown;
+   EthFecEncoding fecStatus_ = fecEncodingUnknown;
+   EthFecBypassMode fecBypassStatus_ = fecBypassDisabled;
+   Kiv::ValueMap< EthFecCapabilitySet, EthSpeed > phyFecCapabilities_;
+   EthFecBypassCapabilitySet fecBypassCapabilities_;
+   Kiv::ValueMap< EthFecEncoding, EthSpeed > mediaFecStandard_;
+   LinkStatus rawPhyLinkStatus_ = linkUnknown;
+   Kiv::ValueMap< bool, LoopbackMode > loopbackModeSupported_;
+   LoopbackMode loopbackMode_ = loopbackNone;
+   AutonegCapabilities autonegCapabilities_;
+   AutonegStatus autonegStatus_;
+   AutonegCapabilities phyAutonegCapabilities_;
+   AutonegStatus phyAutonegStatus_;
+   EthLinkModeSet linkModeCapabilities_;
+   EthLinkModeSet phyLinkModeCapabilities_;
+   EthLinkModeSet forcedLinkModeCapabilities_;
+   EthFlowControlCapability rxFlowcontrolCapabilities_ = flowControlUnknown;
+   EthFlowControlCapability txFlowcontrolCapabilities_ = flowControlUnknown;
+   PhySignalStatus phySignalStatus_ = phySignalStatusUnknown;
+   PhySignalStatus extPhySignalStatus_ = phySignalStatusNotReady;
+   bool extPhyPresent_ = false;
+   XcvrPresence xcvrPresence_ = xcvrPresenceUnknown;
+   LocalFaultStatus localFaultStatus_ = localFaultUnknown;
+   double localFaultStatusChangeTime_ = 0;
+   U32 localFaultStatusChanges_ = 0;
+   TxFaultStatus txFaultStatus_ = txFaultUnknown;
+   double txFaultStatusChangeTime_ = 0;
+   U32 txFaultStatusChanges_ = 0;
+   EthTimestampMode timestampMode_ = timestampModeDisabled;
+   Kiv::String8 xcvrType_ = "Unknown";
+   bool unidirectionalLinkSupported_ = false;
+   UnidirectionalLinkMode unidirectionalLinkMode_ = uniLinkModeDisabled;
+};
+
+// Whether a port with those capabilities can run in that mode.
+bool linkModeSupportedByCapabilities( EthLinkMode, EthLinkModeSet linkModeCaps,
+                                      EthLinkModeSet forcedLinkModeCaps,
+                                      AutonegCapabilities autonegCaps,
+                                      AutonegCapabilities phyAutonegCaps );
+
+Kiv::Ptr< EthPhyIntfStatus > ethPhyIntfStatusFactory( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig,
+                         U32 genId, Ostel::EthAddr const & burnedInAddr,
+                         EthPhyRelativeIfindex relativeIfindex );
+
+} // namespace Interface

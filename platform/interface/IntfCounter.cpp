@@ -1,0 +1,66 @@
+#include <interface/IntfCounter.h>
+
+namespace Interface {
+
+using namespace Kiv;
+
+using S = IntfStatisticsFields;
+constinit Attributes const S::attributes =
+   fields< &S::inOctets, &S::inUcastPkts, &S::inMulticastPkts, &S::inBroadcastPkts, &S::inDiscards,
+           &S::inErrors, &S::outOctets, &S::outUcastPkts, &S::outMulticastPkts,
+           &S::outBroadcastPkts, &S::outDiscards, &S::outErrors, &S::lastUpdate >;
+using R = IntfRatesFields;
+constinit Attributes const R::attributes =
+   fields< &R::inBitsPerSecond, &R::inPktsPerSecond, &R::outBitsPerSecond, &R::outPktsPerSecond,
+           &R::lastUpdate >;
+
+using X = IntfCounter;
+using N = X::NotifieeConst;
+
+namespace {
+
+constexpr auto setting = AttributeKind::virtualSetting;
+constexpr Rows rows{ std::array{
+   stored< &X::statistics, &X::statisticsIs, &N::onStatistics >( 258, setting ),
+   stored< &X::rates, &X::ratesIs, &N::onRates >( 272, setting ),
+   stored< &X::counterUpdateReqTime, &X::counterUpdateReqTimeIs, &N::onCounterUpdateReqTime >(
+      278, setting ),
+   stored< &X::counterRefreshTime, &X::counterRefreshTimeIs, &N::onCounterRefreshTime >( 279,
+                                                                                        setting ),
+   stored< &X::genId, &X::genIdIs, &N::onGenId >( 280, setting ),
+   stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >(
+      281, setting ) } };
+constexpr Rows dirRows{ std::array{ fixed< &IntfCounterDirBase::intfId >( 258 ) } };
+
+} // namespace
+
+constinit TypeInfo const X::typeInfo = entityInfo< X, Name >( rows, kivInitInterface, { "name" } );
+constinit TypeInfo const IntfCounterDirBase::typeInfo =
+   entityInfo< IntfCounterDirBase, Ostel::IntfId >( dirRows, kivInitInterface, { "intfId" } );
+constinit TypeInfo const IntfCounterDirDirBase::typeInfo =
+   entityInfo< IntfCounterDirDirBase, Name >( noRows, kivInitInterface, { "name" } );
+
+void X::statisticsIs( IntfStatistics const & v ) { set( rows[ "statistics" ], statistics_, v ); }
+void X::ratesIs( IntfRates const & v ) { set( rows[ "rates" ], rates_, v ); }
+void X::counterUpdateReqTimeIs( double const & v ) {
+   set( rows[ "counterUpdateReqTime" ], counterUpdateReqTime_, v );
+}
+void X::counterRefreshTimeIs( double const & v ) {
+   set( rows[ "counterRefreshTime" ], counterRefreshTime_, v );
+}
+void X::genIdIs( U32 v ) { set( rows[ "genId" ], genId_, v ); }
+void X::linkStatusChangesIs( U32 v ) { set( rows[ "linkStatusChanges" ], linkStatusChanges_, v ); }
+
+IntfCounterDirBase::IntfCounterDirBase( Ostel::IntfId intfId )
+    : EntityType( intfId.stringValue() ), intfId_( intfId ) {}
+
+void IntfCounterDirBase::doGetIntfCounter( String8, IntfCounter ** const & out ) const {
+   *out = nullptr;
+}
+
+void IntfCounterDirDirBase::doGetIntfCounterDir( Ostel::IntfId,
+                                                 IntfCounterDirBase ** const & out ) const {
+   *out = nullptr;
+}
+
+} // namespace Interface

@@ -1,0 +1,87 @@
+#include <interface/IntfStatus.h>
+
+namespace Interface {
+
+constinit Kiv::Attributes const OperStatusChangeFields::attributes =
+   Kiv::fields< &OperStatusChangeFields::operStatus, &OperStatusChangeFields::time >;
+
+using X = IntfStatus;
+using N = X::NotifieeConst;
+using namespace Kiv;
+
+namespace {
+
+constexpr auto setting = AttributeKind::virtualSetting;
+constexpr Rows rows{ std::array{
+   fixed< &X::intfId >( 258 ),
+   stored< &X::intfConfig, &X::intfConfigIs, &N::onIntfConfig >( 259, setting ),
+   fixed< &X::defaultConfig >( 260 ), fixed< &X::genId >( 261 ),
+   stored< &X::deviceName, &X::deviceNameIs, &N::onDeviceName >( 262, setting ),
+   stored< &X::forwardingModel, &X::forwardingModelIs, &N::onForwardingModel >( 263, setting ),
+   values< X, Kiv::String8, IntfForwardingModel, &X::forwardingModelInputsIs,
+           &X::forwardingModelInputsDel, &N::onForwardingModelInputs >(
+      264, "forwardingModelInputs", setting ),
+   stored< &X::mtu, &X::mtuIs, &N::onMtu >( 265, setting ),
+   stored< &X::maxMtu, &X::maxMtuIs, &N::onMaxMtu >( 266, setting ),
+   stored< &X::operStatus, &X::operStatusIs, &N::onOperStatus >( 267, setting ),
+   stored< &X::operStatusChange, &X::operStatusChangeIs, &N::onOperStatusChange >( 268, setting ),
+   stored< &X::operStatusUpdatedByAgent, &X::operStatusUpdatedByAgentIs,
+           &N::onOperStatusUpdatedByAgent >( 269, setting ),
+   stored< &X::active, &X::activeIs, &N::onActive >( 272, setting ),
+   delegated< &X::counter, &X::counterIs >( 271 ) } };
+
+constexpr Rows localRows{
+   std::array{ fixed< &IntfStatusLocal::intfId >( 258 ),
+               stored< &IntfStatusLocal::netNsName, &IntfStatusLocal::netNsNameIs,
+                       &IntfStatusLocal::NotifieeConst::onNetNsName >( 259, setting ) } };
+
+} // namespace
+
+constinit TypeInfo const X::typeInfo = entityInfo< X, Ostel::IntfId, Ptr< IntfConfig const >, U32 >(
+   rows, kivInitInterface, { "intfId", "defaultConfig", "genId" } );
+constinit TypeInfo const IntfStatusLocal::typeInfo =
+   entityInfo< IntfStatusLocal, Ostel::IntfId >( localRows, kivInitInterface, { "intfId" } );
+
+X::IntfStatus( Ostel::IntfId intfId, Ptr< IntfConfig const > const & defaultConfig, U32 genId )
+   : EntityType( intfId.stringValue() ), intfId_( intfId ), defaultConfig_( defaultConfig ),
+     genId_( genId ), forwardingModelInputs_( *this, rows[ "forwardingModelInputs" ] ) {}
+
+void X::intfConfigIs( Ptr< IntfConfig const > const & v ) {
+   set( rows[ "intfConfig" ], intfConfig_, v );
+}
+void X::deviceNameIs( Kiv::String8 v ) { set( rows[ "deviceName" ], deviceName_, v ); }
+void X::forwardingModelIs( IntfForwardingModel v ) {
+   set( rows[ "forwardingModel" ], forwardingModel_, v );
+}
+void X::forwardingModelInputsIs( Kiv::String8 key, IntfForwardingModel value ) {
+   forwardingModelInputs_.is( key, value );
+}
+IntfForwardingModel X::forwardingModelInputsDel( Kiv::String8 key ) {
+   return forwardingModelInputs_.del( key );
+}
+IntfForwardingModel
+X::forwardingModelInputsDel( Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >::Iterator & at ) {
+   return forwardingModelInputs_.del( at );
+}
+void X::forwardingModelInputsNotify( Kiv::String8 key ) const {
+   forwardingModelInputs_.notify( key );
+}
+void X::mtuIs( U32 v ) { set( rows[ "mtu" ], mtu_, v ); }
+void X::maxMtuIs( U32 v ) { set( rows[ "maxMtu" ], maxMtu_, v ); }
+void X::operStatusIs( IntfOperStatus v ) { set( rows[ "operStatus" ], operStatus_, v ); }
+void X::operStatusChangeIs( IntfStatus::OperStatusChange v ) {
+   set( rows[ "operStatusChange" ], operStatusChange_, v );
+}
+void X::operStatusUpdatedByAgentIs( bool v ) {
+   set( rows[ "operStatusUpdatedByAgent" ], operStatusUpdatedByAgent_, v );
+}
+void X::activeIs( bool v ) { set( rows[ "active" ], active_, v ); }
+
+IntfStatusLocal::IntfStatusLocal( Ostel::IntfId intfId )
+   : EntityType( intfId.stringValue() ), intfId_( intfId ) {}
+
+void IntfStatusLocal::netNsNameIs( Ostel::NamespaceName const & v ) {
+   set( localRows[ "netNsName" ], netNsName_, v );
+}
+
+} // namespace Interface

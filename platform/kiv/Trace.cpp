@@ -1,0 +1,36 @@
+#include <kiv/Trace.h>
+
+#include <iostream>
+#include <map>
+
+namespace Kiv {
+
+namespace {
+
+int & levelOf( std::string_view facility ) {
+   static auto & levels = *new std::map< std::string, int, std::less<> >;
+   return levels.try_emplace( std::string( facility ), TraceHandle::off ).first->second;
+}
+
+std::function< void( TraceLine const & ) > & receiver() {
+   static auto & r = *new std::function< void( TraceLine const & ) >;
+   return r;
+}
+
+} // namespace
+
+TraceHandle::TraceHandle( std::string_view facility )
+    : facility_( facility ), level_( &levelOf( facility ) ) {}
+
+void TraceHandle::levelIs( std::string_view facility, int level ) { levelOf( facility ) = level; }
+
+void TraceHandle::receiverIs( std::function< void( TraceLine const & ) > r ) {
+   receiver() = std::move( r );
+}
+
+void TraceHandle::emit( int level, std::string_view function, std::string text ) const {
+   if( receiver() ) receiver()( { facility_, level, function, std::move( text ) } );
+   else std::cerr << facility_ << ' ' << level << ' ' << function << ": " << text << '\n';
+}
+
+} // namespace Kiv

@@ -1,0 +1,96 @@
+#include <EthIntf/Status.h>
+
+namespace Interface {
+
+using X = EthIntfStatus;
+using N = X::NotifieeConst;
+using namespace Kiv;
+
+namespace {
+
+constexpr auto setting = AttributeKind::virtualSetting;
+constexpr Rows rows{ std::array{
+   stored< &X::addr, &X::addrIs, &N::onAddr >( 386, setting ),
+   stored< &X::routedAddr, &X::routedAddrIs, &N::onRoutedAddr >( 387, setting ),
+   stored< &X::rawLinkStatus, &X::rawLinkStatusIs, &N::onRawLinkStatus >( 388, setting ),
+   stored< &X::linkStatus, &X::linkStatusIs, &N::onLinkStatus >( 389, setting ),
+   stored< &X::lastLinkStatusChangeTime, &X::lastLinkStatusChangeTimeIs,
+           &N::onLastLinkStatusChangeTime >( 390, setting ),
+   stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >( 391,
+                                                                                      setting ),
+   bounded< EthPortId, 0, 4094 >( stored< &X::portId, &X::portIdIs, &N::onPortId >( 392, setting ),
+                                  "EthIntfStatus::portId < EthIntfStatus::portIdMin or > "
+                                  "EthIntfStatus::portIdMax not allowed" ),
+   constant< &X::portIdMin >().with( 393 ), constant< &X::portIdMax >().with( 394 ),
+   stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 395, setting ),
+   stored< &X::macRxRemoteFault, &X::macRxRemoteFaultIs, &N::onMacRxRemoteFault >( 396, setting ),
+   stored< &X::macRxRemoteFaultChanges, &X::macRxRemoteFaultChangesIs,
+           &N::onMacRxRemoteFaultChanges >( 397, setting ),
+   stored< &X::lastMacRxRemoteFaultChange, &X::lastMacRxRemoteFaultChangeIs,
+           &N::onLastMacRxRemoteFaultChange >( 398, setting ),
+   stored< &X::macRxLocalFault, &X::macRxLocalFaultIs, &N::onMacRxLocalFault >( 399, setting ),
+   stored< &X::macRxLocalFaultChanges, &X::macRxLocalFaultChangesIs, &N::onMacRxLocalFaultChanges >(
+      400, setting ),
+   stored< &X::lastMacRxLocalFaultChange, &X::lastMacRxLocalFaultChangeIs,
+           &N::onLastMacRxLocalFaultChange >( 401, setting ),
+   values< X, Kiv::String8, Kiv::String8, &X::macLayerAdditionalStatusIs,
+           &X::macLayerAdditionalStatusDel, &N::onMacLayerAdditionalStatus >(
+      402, "macLayerAdditionalStatus", setting ) } };
+
+} // namespace
+
+constinit TypeInfo const X::typeInfo = entityInfo< X, Ostel::IntfId, Ptr< IntfConfig const >, U32 >(
+   rows, kivInitEthIntf, { "intfId", "defaultConfig", "genId" } );
+
+X::EthIntfStatus( Ostel::IntfId intfId, Ptr< IntfConfig const > const & defaultConfig, U32 genId )
+   : EntityType( intfId, defaultConfig, genId ),
+     macLayerAdditionalStatus_( *this, rows[ "macLayerAdditionalStatus" ] ) {}
+
+void X::addrIs( Ostel::EthAddr const & v ) { set( rows[ "addr" ], addr_, v ); }
+void X::routedAddrIs( Ostel::EthAddr const & v ) { set( rows[ "routedAddr" ], routedAddr_, v ); }
+void X::rawLinkStatusIs( LinkStatus v ) { set( rows[ "rawLinkStatus" ], rawLinkStatus_, v ); }
+void X::linkStatusIs( LinkStatus v ) { set( rows[ "linkStatus" ], linkStatus_, v ); }
+void X::lastLinkStatusChangeTimeIs( double const & v ) {
+   set( rows[ "lastLinkStatusChangeTime" ], lastLinkStatusChangeTime_, v );
+}
+void X::linkStatusChangesIs( U32 v ) { set( rows[ "linkStatusChanges" ], linkStatusChanges_, v ); }
+void X::portIdIs( EthPortId v ) { set( rows[ "portId" ], portId_, v ); }
+void X::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
+void X::macRxRemoteFaultIs( bool v ) { set( rows[ "macRxRemoteFault" ], macRxRemoteFault_, v ); }
+void X::macRxRemoteFaultChangesIs( U32 v ) {
+   set( rows[ "macRxRemoteFaultChanges" ], macRxRemoteFaultChanges_, v );
+}
+void X::lastMacRxRemoteFaultChangeIs( double const & v ) {
+   set( rows[ "lastMacRxRemoteFaultChange" ], lastMacRxRemoteFaultChange_, v );
+}
+void X::macRxLocalFaultIs( bool v ) { set( rows[ "macRxLocalFault" ], macRxLocalFault_, v ); }
+void X::macRxLocalFaultChangesIs( U32 v ) {
+   set( rows[ "macRxLocalFaultChanges" ], macRxLocalFaultChanges_, v );
+}
+void X::lastMacRxLocalFaultChangeIs( double const & v ) {
+   set( rows[ "lastMacRxLocalFaultChange" ], lastMacRxLocalFaultChange_, v );
+}
+void X::macLayerAdditionalStatusIs( Kiv::String8 key, Kiv::String8 value ) {
+   macLayerAdditionalStatus_.is( key, value );
+}
+Kiv::String8 X::macLayerAdditionalStatusDel( Kiv::String8 key ) {
+   return macLayerAdditionalStatus_.del( key );
+}
+Kiv::String8
+X::macLayerAdditionalStatusDel( Kiv::ValueMap< Kiv::String8, Kiv::String8 >::Iterator & at ) {
+   return macLayerAdditionalStatus_.del( at );
+}
+void X::macLayerAdditionalStatusNotify( Kiv::String8 key ) const {
+   macLayerAdditionalStatus_.notify( key );
+}
+
+U32 X::macRxRemoteFaultChangesInc( U32 by ) {
+   macRxRemoteFaultChangesIs( macRxRemoteFaultChanges_ + by );
+   return macRxRemoteFaultChanges_;
+}
+U32 X::macRxLocalFaultChangesInc( U32 by ) {
+   macRxLocalFaultChangesIs( macRxLocalFaultChanges_ + by );
+   return macRxLocalFaultChanges_;
+}
+
+} // namespace Interface

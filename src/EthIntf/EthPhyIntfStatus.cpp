@@ -1,0 +1,225 @@
+#include <EthIntf/Counter.h>
+#include <EthIntf/Status.h>
+
+namespace Interface {
+
+using X = EthPhyIntfStatus;
+using N = X::NotifieeConst;
+using namespace Kiv;
+
+namespace {
+
+// The base's counter, as this type sees it: reading it also finds it.
+constexpr Attribute counterRow{ .name = "counter",
+                                .kind = AttributeKind::computed,
+                                .type = &EthIntfCounter::typeInfo,
+                                .id = 271,
+                                .read = []( void const * self, bool isConst ) {
+                                   return wrap( objectAs< X >( self ).counter(), isConst );
+                                } };
+
+constexpr Rows rows{ std::array{
+   counterRow,
+   fixed< &X::burnedInAddr >( 514 ),
+   fixed< &X::relativeIfindex >( 515 ),
+   stored< &X::duplex, &X::duplexIs, &N::onDuplex >( 516 ),
+   stored< &X::speed, &X::speedIs, &N::onSpeed >( 517 ),
+   stored< &X::linkMode, &X::linkModeIs, &N::onLinkMode >( 518 ),
+   stored< &X::rxFlowcontrol, &X::rxFlowcontrolIs, &N::onRxFlowcontrol >( 519 ),
+   stored< &X::txFlowcontrol, &X::txFlowcontrolIs, &N::onTxFlowcontrol >( 520 ),
+   stored< &X::fecStatus, &X::fecStatusIs, &N::onFecStatus >( 521 ),
+   stored< &X::fecBypassStatus, &X::fecBypassStatusIs, &N::onFecBypassStatus >( 522 ),
+   values< X, EthSpeed, EthFecCapabilitySet, &X::phyFecCapabilitiesIs, &X::phyFecCapabilitiesDel,
+           &N::onPhyFecCapabilities >( 523, "phyFecCapabilities" ),
+   stored< &X::fecBypassCapabilities, &X::fecBypassCapabilitiesIs, &N::onFecBypassCapabilities >(
+      524 ),
+   values< X, EthSpeed, EthFecEncoding, &X::mediaFecStandardIs, &X::mediaFecStandardDel,
+           &N::onMediaFecStandard >( 525, "mediaFecStandard" ),
+   stored< &X::rawPhyLinkStatus, &X::rawPhyLinkStatusIs, &N::onRawPhyLinkStatus >( 526 ),
+   values< X, LoopbackMode, bool, &X::loopbackModeSupportedIs, &X::loopbackModeSupportedDel,
+           &N::onLoopbackModeSupported >( 527, "loopbackModeSupported" ),
+   stored< &X::loopbackMode, &X::loopbackModeIs, &N::onLoopbackMode >( 528 ),
+   stored< &X::autonegCapabilities, &X::autonegCapabilitiesIs, &N::onAutonegCapabilities >( 529 ),
+   stored< &X::autonegStatus, &X::autonegStatusIs, &N::onAutonegStatus >( 530 ),
+   readOnly< &X::autonegActive >( AttributeKind::computed ).with( 531 ),
+   stored< &X::phyAutonegCapabilities, &X::phyAutonegCapabilitiesIs, &N::onPhyAutonegCapabilities >(
+      532 ),
+   stored< &X::phyAutonegStatus, &X::phyAutonegStatusIs, &N::onPhyAutonegStatus >( 533 ),
+   stored< &X::linkModeCapabilities, &X::linkModeCapabilitiesIs, &N::onLinkModeCapabilities >(
+      534 ),
+   stored< &X::phyLinkModeCapabilities, &X::phyLinkModeCapabilitiesIs,
+           &N::onPhyLinkModeCapabilities >( 535 ),
+   stored< &X::forcedLinkModeCapabilities, &X::forcedLinkModeCapabilitiesIs,
+           &N::onForcedLinkModeCapabilities >( 536 ),
+   stored< &X::rxFlowcontrolCapabilities, &X::rxFlowcontrolCapabilitiesIs,
+           &N::onRxFlowcontrolCapabilities >( 537 ),
+   stored< &X::txFlowcontrolCapabilities, &X::txFlowcontrolCapabilitiesIs,
+           &N::onTxFlowcontrolCapabilities >( 538 ),
+   stored< &X::phySignalStatus, &X::phySignalStatusIs, &N::onPhySignalStatus >( 539 ),
+   stored< &X::extPhySignalStatus, &X::extPhySignalStatusIs, &N::onExtPhySignalStatus >( 540 ),
+   stored< &X::extPhyPresent, &X::extPhyPresentIs, &N::onExtPhyPresent >( 541 ),
+   stored< &X::xcvrPresence, &X::xcvrPresenceIs, &N::onXcvrPresence >( 542 ),
+   stored< &X::localFaultStatus, &X::localFaultStatusIs, &N::onLocalFaultStatus >( 543 ),
+   stored< &X::localFaultStatusChangeTime, &X::localFaultStatusChangeTimeIs,
+           &N::onLocalFaultStatusChangeTime >( 544 ),
+   stored< &X::localFaultStatusChanges, &X::localFaultStatusChangesIs,
+           &N::onLocalFaultStatusChanges >( 545 ),
+   stored< &X::txFaultStatus, &X::txFaultStatusIs, &N::onTxFaultStatus >( 546 ),
+   stored< &X::txFaultStatusChangeTime, &X::txFaultStatusChangeTimeIs,
+           &N::onTxFaultStatusChangeTime >( 547 ),
+   stored< &X::txFaultStatusChanges, &X::txFaultStatusChangesIs, &N::onTxFaultStatusChanges >(
+      548 ),
+   stored< &X::timestampMode, &X::timestampModeIs, &N::onTimestampMode >( 549 ),
+   indexed< &X::linkModeSupported >().with( 550 ),
+   indexed< &X::phyLinkModeSupported >().with( 551 ),
+   operation< &X::advertisedModesSupported >( AttributeKind::operation, "desired" ).with( 552 ),
+   operation< &X::defaultLinkMode >( AttributeKind::operation ).with( 553 ),
+   stored< &X::xcvrType, &X::xcvrTypeIs, &N::onXcvrType >( 554 ),
+   stored< &X::unidirectionalLinkSupported, &X::unidirectionalLinkSupportedIs,
+           &N::onUnidirectionalLinkSupported >( 555 ),
+   stored< &X::unidirectionalLinkMode, &X::unidirectionalLinkModeIs, &N::onUnidirectionalLinkMode >(
+      556 ) } };
+
+} // namespace
+
+constinit TypeInfo const X::typeInfo =
+   entityInfo< X, Ostel::IntfId, Ptr< IntfConfig const >, U32, Ostel::EthAddr,
+               EthPhyRelativeIfindex >(
+      rows, kivInitEthIntf,
+      { "intfId", "defaultConfig", "genId", "burnedInAddr", "relativeIfindex" } )
+      .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+
+X::EthPhyIntfStatus( Ostel::IntfId intfId, Ptr< IntfConfig const > const & defaultConfig, U32 genId,
+                     Ostel::EthAddr const & burnedInAddr, EthPhyRelativeIfindex relativeIfindex )
+   : EntityType( intfId, defaultConfig, genId ), burnedInAddr_( burnedInAddr ),
+     relativeIfindex_( relativeIfindex ),
+     phyFecCapabilities_( *this, rows[ "phyFecCapabilities" ] ),
+     mediaFecStandard_( *this, rows[ "mediaFecStandard" ] ),
+     loopbackModeSupported_( *this, rows[ "loopbackModeSupported" ] ) {}
+
+Ptr< X > ethPhyIntfStatusFactory( Ostel::IntfId intfId,
+                                  Ptr< IntfConfig const > const & defaultConfig, U32 genId,
+                                  Ostel::EthAddr const & burnedInAddr,
+                                  EthPhyRelativeIfindex relativeIfindex ) {
+   return new X( intfId, defaultConfig, genId, burnedInAddr, relativeIfindex );
+}
+
+void X::duplexIs( EthDuplex v ) { set( rows[ "duplex" ], duplex_, v ); }
+void X::speedIs( EthSpeed v ) { set( rows[ "speed" ], speed_, v ); }
+void X::linkModeIs( EthLinkMode v ) { set( rows[ "linkMode" ], linkMode_, v ); }
+void X::rxFlowcontrolIs( EthFlowControlStatus v ) {
+   set( rows[ "rxFlowcontrol" ], rxFlowcontrol_, v );
+}
+void X::txFlowcontrolIs( EthFlowControlStatus v ) {
+   set( rows[ "txFlowcontrol" ], txFlowcontrol_, v );
+}
+void X::fecStatusIs( EthFecEncoding v ) { set( rows[ "fecStatus" ], fecStatus_, v ); }
+void X::fecBypassStatusIs( EthFecBypassMode v ) {
+   set( rows[ "fecBypassStatus" ], fecBypassStatus_, v );
+}
+void X::phyFecCapabilitiesIs( EthSpeed key, EthFecCapabilitySet value ) {
+   phyFecCapabilities_.is( key, value );
+}
+EthFecCapabilitySet X::phyFecCapabilitiesDel( EthSpeed key ) {
+   return phyFecCapabilities_.del( key );
+}
+EthFecCapabilitySet
+X::phyFecCapabilitiesDel( Kiv::ValueMap< EthFecCapabilitySet, EthSpeed >::Iterator & at ) {
+   return phyFecCapabilities_.del( at );
+}
+void X::phyFecCapabilitiesNotify( EthSpeed key ) const { phyFecCapabilities_.notify( key ); }
+void X::fecBypassCapabilitiesIs( EthFecBypassCapabilitySet v ) {
+   set( rows[ "fecBypassCapabilities" ], fecBypassCapabilities_, v );
+}
+void X::mediaFecStandardIs( EthSpeed key, EthFecEncoding value ) {
+   mediaFecStandard_.is( key, value );
+}
+EthFecEncoding X::mediaFecStandardDel( EthSpeed key ) { return mediaFecStandard_.del( key ); }
+EthFecEncoding X::mediaFecStandardDel( Kiv::ValueMap< EthFecEncoding, EthSpeed >::Iterator & at ) {
+   return mediaFecStandard_.del( at );
+}
+void X::mediaFecStandardNotify( EthSpeed key ) const { mediaFecStandard_.notify( key ); }
+void X::rawPhyLinkStatusIs( LinkStatus v ) {
+   set( rows[ "rawPhyLinkStatus" ], rawPhyLinkStatus_, v );
+}
+void X::loopbackModeSupportedIs( LoopbackMode key, bool value ) {
+   loopbackModeSupported_.is( key, value );
+}
+bool X::loopbackModeSupportedDel( LoopbackMode key ) { return loopbackModeSupported_.del( key ); }
+bool X::loopbackModeSupportedDel( Kiv::ValueMap< bool, LoopbackMode >::Iterator & at ) {
+   return loopbackModeSupported_.del( at );
+}
+void X::loopbackModeSupportedNotify( LoopbackMode key ) const {
+   loopbackModeSupported_.notify( key );
+}
+void X::loopbackModeIs( LoopbackMode v ) { set( rows[ "loopbackMode" ], loopbackMode_, v ); }
+void X::autonegCapabilitiesIs( AutonegCapabilities const & v ) {
+   set( rows[ "autonegCapabilities" ], autonegCapabilities_, v );
+}
+void X::autonegStatusIs( AutonegStatus const & v ) {
+   set( rows[ "autonegStatus" ], autonegStatus_, v );
+}
+void X::phyAutonegCapabilitiesIs( AutonegCapabilities const & v ) {
+   set( rows[ "phyAutonegCapabilities" ], phyAutonegCapabilities_, v );
+}
+void X::phyAutonegStatusIs( AutonegStatus const & v ) {
+   set( rows[ "phyAutonegStatus" ], phyAutonegStatus_, v );
+}
+void X::linkModeCapabilitiesIs( EthLinkModeSet v ) {
+   set( rows[ "linkModeCapabilities" ], linkModeCapabilities_, v );
+}
+void X::phyLinkModeCapabilitiesIs( EthLinkModeSet v ) {
+   set( rows[ "phyLinkModeCapabilities" ], phyLinkModeCapabilities_, v );
+}
+void X::forcedLinkModeCapabilitiesIs( EthLinkModeSet v ) {
+   set( rows[ "forcedLinkModeCapabilities" ], forcedLinkModeCapabilities_, v );
+}
+void X::rxFlowcontrolCapabilitiesIs( EthFlowControlCapability v ) {
+   set( rows[ "rxFlowcontrolCapabilities" ], rxFlowcontrolCapabilities_, v );
+}
+void X::txFlowcontrolCapabilitiesIs( EthFlowControlCapability v ) {
+   set( rows[ "txFlowcontrolCapabilities" ], txFlowcontrolCapabilities_, v );
+}
+void X::phySignalStatusIs( PhySignalStatus v ) {
+   set( rows[ "phySignalStatus" ], phySignalStatus_, v );
+}
+void X::extPhySignalStatusIs( PhySignalStatus v ) {
+   set( rows[ "extPhySignalStatus" ], extPhySignalStatus_, v );
+}
+void X::extPhyPresentIs( bool v ) { set( rows[ "extPhyPresent" ], extPhyPresent_, v ); }
+void X::xcvrPresenceIs( XcvrPresence v ) { set( rows[ "xcvrPresence" ], xcvrPresence_, v ); }
+void X::localFaultStatusIs( LocalFaultStatus v ) {
+   set( rows[ "localFaultStatus" ], localFaultStatus_, v );
+}
+void X::localFaultStatusChangeTimeIs( double const & v ) {
+   set( rows[ "localFaultStatusChangeTime" ], localFaultStatusChangeTime_, v );
+}
+void X::localFaultStatusChangesIs( U32 v ) {
+   set( rows[ "localFaultStatusChanges" ], localFaultStatusChanges_, v );
+}
+void X::txFaultStatusIs( TxFaultStatus v ) { set( rows[ "txFaultStatus" ], txFaultStatus_, v ); }
+void X::txFaultStatusChangeTimeIs( double const & v ) {
+   set( rows[ "txFaultStatusChangeTime" ], txFaultStatusChangeTime_, v );
+}
+void X::txFaultStatusChangesIs( U32 v ) {
+   set( rows[ "txFaultStatusChanges" ], txFaultStatusChanges_, v );
+}
+void X::timestampModeIs( EthTimestampMode v ) { set( rows[ "timestampMode" ], timestampMode_, v ); }
+void X::xcvrTypeIs( Kiv::String8 v ) { set( rows[ "xcvrType" ], xcvrType_, v ); }
+void X::unidirectionalLinkSupportedIs( bool v ) {
+   set( rows[ "unidirectionalLinkSupported" ], unidirectionalLinkSupported_, v );
+}
+void X::unidirectionalLinkModeIs( UnidirectionalLinkMode v ) {
+   set( rows[ "unidirectionalLinkMode" ], unidirectionalLinkMode_, v );
+}
+
+U32 X::localFaultStatusChangesInc( U32 by ) {
+   localFaultStatusChangesIs( localFaultStatusChanges_ + by );
+   return localFaultStatusChanges_;
+}
+U32 X::txFaultStatusChangesInc( U32 by ) {
+   txFaultStatusChangesIs( txFaultStatusChanges_ + by );
+   return txFaultStatusChanges_;
+}
+
+} // namespace Interface

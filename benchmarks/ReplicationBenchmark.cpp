@@ -63,7 +63,9 @@ void changeToReplica( benchmark::State & state ) {
    for( auto const & port : ports )
       if( replication.replica->intfConfig( port->intfId() )->l2Mtu() != mtu )
          state.SkipWithError( "a change has not arrived" );
-   state.SetItemsProcessed( state.iterations() * count );
+   using benchmark::Counter;
+   state.counters[ "each" ] =
+      Counter( count, Counter::kIsIterationInvariantRate | Counter::kInvert );
 }
 BENCHMARK( changeToReplica );
 
@@ -85,7 +87,11 @@ void wholeTransfer( benchmark::State & state ) {
    }
    state.SetItemsProcessed( state.iterations() * state.range( 0 ) );
 }
-BENCHMARK( wholeTransfer )->ArgName( "ports" )->Arg( 1000 )->Arg( 4000 )->Arg( 16000 )
+BENCHMARK( wholeTransfer )
+   ->ArgName( "ports" )
+   ->Arg( 1000 )
+   ->Arg( 4000 )
+   ->Arg( 16000 )
    ->Unit( benchmark::kMillisecond );
 
 } // namespace

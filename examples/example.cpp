@@ -85,7 +85,8 @@ void watch( Ptr< Connection > const & link ) {
    link->onEntity = [ & ]( Ptr< Kiv::Entity > const & entity ) {
       if( Ptr dir = Kiv::ptrCast< EthPhyIntfConfigDir >( entity ) ) watcher = new DirWatcher( dir );
    };
-   while( step( *link ) ) {}
+   while( step( *link ) ) {
+   }
 }
 
 int main() {

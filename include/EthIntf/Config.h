@@ -111,8 +111,6 @@ public:
    static Kiv::TypeInfo const typeInfo;
 
 private:
-   template< class T > T effective( T ( EthPhyIntfConfig::*local )() const ) const;
-
    EthLinkMode linkModeLocal_ = linkModeUnknown;
    LoopbackMode loopbackMode_ = loopbackNone;
    EthTimestampMode timestampMode_ = timestampModeDisabled;

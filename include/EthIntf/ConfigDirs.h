@@ -34,7 +34,7 @@ public:
    // Refuses a key that is there.
    auto intfConfigNew( typename Members::Argument what ) { return intfConfig_.insertNew( what ); }
    Member intfConfigDel( Ostel::IntfId key ) { return intfConfig_.del( key ); }
-   Member intfConfigDel( Iterator & at ) { return intfConfig_.del( at ); }
+   Member intfConfigDel( Iterator const & at ) { return intfConfig_.del( at ); }
    void intfConfigDelAll() { intfConfig_.delAll(); }
    void intfConfigNotify( Ostel::IntfId key ) const { intfConfig_.notify( key ); }
 

@@ -28,7 +28,7 @@ public:
    }
    Member newDefaultIntfConfig( Ostel::IntfId key ) { return defaultIntfConfig_.make( key ); }
    Member defaultIntfConfigDel( Ostel::IntfId key ) { return defaultIntfConfig_.del( key ); }
-   Member defaultIntfConfigDel( Members::Iterator & at ) { return defaultIntfConfig_.del( at ); }
+   Member defaultIntfConfigDel( Members::Iterator const & at ) { return defaultIntfConfig_.del( at ); }
    void defaultIntfConfigDelAll() { defaultIntfConfig_.delAll(); }
    void defaultIntfConfigNotify( Ostel::IntfId key ) const { defaultIntfConfig_.notify( key ); }
 
@@ -97,7 +97,7 @@ public:
    }
    Member newXcvrModeConfig( XcvrType key ) { return xcvrModeConfig_.make( key ); }
    Member xcvrModeConfigDel( XcvrType key ) { return xcvrModeConfig_.del( key ); }
-   Member xcvrModeConfigDel( Members::Iterator & at ) { return xcvrModeConfig_.del( at ); }
+   Member xcvrModeConfigDel( Members::Iterator const & at ) { return xcvrModeConfig_.del( at ); }
    void xcvrModeConfigDelAll() { xcvrModeConfig_.delAll(); }
    void xcvrModeConfigNotify( XcvrType key ) const { xcvrModeConfig_.notify( key ); }
 

@@ -34,6 +34,9 @@ struct EthLinkModeSetFields {
 };
 using EthLinkModeSet = ValueType< EthLinkModeSetFields >;
 
+// The modes that are in both.
+EthLinkModeSet operator&( EthLinkModeSet const &, EthLinkModeSet const & );
+
 // What a PHY can do at one speed.
 struct EthFecCapabilitySetFields {
    bool fecEncodingReedSolomon = false;

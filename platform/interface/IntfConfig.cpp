@@ -18,7 +18,9 @@ constexpr Rows rows{ std::array{
    stored< &X::linkStatusLogging, &X::linkStatusLoggingIs, &N::onLinkStatusLogging >( 262 ),
    stored< &X::adminEnabledStateLocal, &X::adminEnabledStateLocalIs,
            &N::onAdminEnabledStateLocal >( 263 ),
+   delegated< &X::adminEnabled, &X::adminEnabledIs >( 264 ),
    stored< &X::enabledStateLocal, &X::enabledStateLocalIs, &N::onEnabledStateLocal >( 266 ),
+   delegated< &X::enabled, &X::enabledIs >( 267 ),
    stored< &X::enabledStateReason, &X::enabledStateReasonIs, &N::onEnabledStateReason >( 268 ),
    stored< &X::loadInterval, &X::loadIntervalIs, &N::onLoadInterval >( 271 ),
    values< X, String8, bool, &X::requestorIs, &X::requestorDel, &N::onRequestor >( 272, "requestor" ),
@@ -50,6 +52,13 @@ void X::enabledStateReasonIs( String8 v ) {
 }
 void X::loadIntervalIs( LoadInterval v ) { set( rows[ "loadInterval" ], loadInterval_, v ); }
 void X::mtuIs( U32 v ) { set( rows[ "mtu" ], mtu_, v ); }
+
+bool X::adminEnabled() const { return effective( &X::adminEnabledStateLocal ) != shutdown; }
+void X::adminEnabledIs( bool on ) {
+   adminEnabledStateLocalIs( on ? Interface::enabled : shutdown );
+}
+bool X::enabled() const { return effective( &X::enabledStateLocal ) != shutdown; }
+void X::enabledIs( bool on ) { enabledStateLocalIs( on ? Interface::enabled : shutdown ); }
 
 void X::requestorIs( String8 name, bool v ) { requestor_.is( name, v ); }
 bool X::requestorDel( String8 name ) { return requestor_.del( name ); }

@@ -64,13 +64,34 @@ public:
    virtual void loadIntervalIs( LoadInterval );
    virtual void mtuIs( U32 );
 
+   // Whether it is to be up: by its own state if that is known, else by that of its default
+   // configuration, else yes.
+   bool adminEnabled() const;
+   virtual void adminEnabledIs( bool );
+   bool enabled() const;
+   virtual void enabledIs( bool );
+
    // Who has asked for this interface.
-   Kiv::ValueMap< bool, Kiv::String8 > const & requestor() const { return requestor_; }
+   using Requestors = Kiv::ValueMap< bool, Kiv::String8 >;
+   Requestors const & requestor() const { return requestor_; }
    bool requestor( Kiv::String8 const & name ) const { return requestor_[ name ]; }
    virtual void requestorIs( Kiv::String8 name, bool );
+   void newRequestor( Kiv::String8 name, bool v ) { requestor_.make( name, v ); }
    virtual bool requestorDel( Kiv::String8 name );
+   virtual bool requestorDel( Requestors::Iterator const & at ) { return requestor_.del( at ); }
+   virtual void requestorNotify( Kiv::String8 name ) const { requestor_.notify( name ); }
 
    static Kiv::TypeInfo const typeInfo;
+
+protected:
+   // The value of this configuration if it is set, that is, differs from the first of its type; else
+   // that of the default configuration, if it is of the type X. The default's own default is not asked.
+   template< class X, class T > T effective( T ( X::*local )() const ) const {
+      T own = ( static_cast< X const * >( this )->*local )();
+      if( own != T{} ) return own;
+      Kiv::Ptr byDefault = Kiv::ptrCast< X const >( defaultConfig_ );
+      return byDefault ? ( *byDefault.*local )() : own;
+   }
 
 private:
    Ostel::IntfId const intfId_;
@@ -82,7 +103,7 @@ private:
    Kiv::String8 enabledStateReason_;
    LoadInterval loadInterval_;
    U32 mtu_ = 0;
-   Kiv::ValueMap< bool, Kiv::String8 > requestor_;
+   Requestors requestor_;
 };
 
 } // namespace Interface

@@ -35,7 +35,16 @@ public:
       return intfConfigRequest_[ request ];
    }
    virtual void intfConfigRequestIs( IntfConfigRequest const &, bool );
+   void newIntfConfigRequest( IntfConfigRequest const & request, bool v ) {
+      intfConfigRequest_.make( request, v );
+   }
    virtual bool intfConfigRequestDel( IntfConfigRequest const & );
+   virtual bool intfConfigRequestDel( Requests::Iterator const & at ) {
+      return intfConfigRequest_.del( at );
+   }
+   virtual void intfConfigRequestNotify( IntfConfigRequest const & request ) const {
+      intfConfigRequest_.notify( request );
+   }
 
    static Kiv::TypeInfo const typeInfo;
 

@@ -101,9 +101,9 @@ template< auto member > struct ArrayField {
       at( self ).elementIs( valueOf< Index >( *key ), valueOf< Element >( *value ) );
       return {};
    }
-   static Ptr< GenericIf > clear( Attribute const & row, void * self, GenericIf const & key ) {
-      Ptr< GenericIf > old = read( row, self, key, false );
-      at( self ).elementIs( valueOf< Index >( key ), Element{} );
+   static Ptr< GenericIf > clear( Attribute const & row, void * self, GenericIf const * key ) {
+      Ptr< GenericIf > old = read( row, self, *key, false );
+      at( self ).elementIs( valueOf< Index >( *key ), Element{} );
       return old;
    }
    static Ptr< GenericIf const > next( Attribute const &, void const *, GenericIf const * key ) {

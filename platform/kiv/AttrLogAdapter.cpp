@@ -69,13 +69,13 @@ void Adapter::markState( bool whole ) {
    for( Place p = 0; p < logged().size(); ++p ) {
       Attribute const & a = *logged()[ p ];
       if( !a.collection ) flow.dirty[ p ] = !isInitial( p );
-      else if( whole || entity_.members( a ).size() ) flow.collections[ p ].transfer = true;
+      else if( whole || !a.key || entity_.members( a ).size() ) flow.collections[ p ].transfer = true;
    }
 }
 
 void Adapter::changed( Entity &, Attribute const & attribute, void const * key ) {
    if( !attribute.isLogged || flags_ & ignoring ) return;
-   LogKey k = key ? entity_.members( attribute ).logKey( key ) : LogKey();
+   LogKey k = attribute.collection ? entity_.members( attribute ).logKey( key ) : LogKey();
    if( echo_.attribute == &attribute && echo_.key == k ) {
       echo_.attribute = nullptr;
       return;
@@ -86,7 +86,7 @@ void Adapter::changed( Entity &, Attribute const & attribute, void const * key )
 
 void Adapter::sendChange( Attribute const & attribute, LogKey const & key ) {
    if( !sends() ) return;
-   if( flags_ & readOnly )
+   if( flags_ & readOnly && !attribute.isSetByReaders )
       throw ReadOnlyException( std::string( attribute.name ) + " is read-only on this stream" );
    if( flow_ && flow_->state == FlowOut::begin ) return; // it goes with the rest
 
@@ -107,8 +107,11 @@ void Adapter::referenceLost( Entity const & lost ) {
       if( a.reference && a.reference( entity_ ) == &lost ) mark( p, {}, false );
       if( a.collection && a.type->kind == TypeInfo::entity ) {
          Members const & members = entity_.members( a );
-         LogKey key = members.keyOf( lost );
-         if( members.entityAt( key ) == &lost ) mark( p, key, false );
+         auto check = [ & ]( LogKey const & key ) {
+            if( key && members.entityAt( key ) == &lost ) mark( p, key, false );
+         };
+         if( !a.valueIs ) check( members.keyOf( lost ) );
+         else for( LogKey key = members.after( {} ); key; key = members.after( key ) ) check( key );
       }
    }
 }
@@ -189,14 +192,14 @@ Adapter::Sent Adapter::sendCollection( Place p, CollectionOut & c ) {
 Adapter::Sent Adapter::send( Place p, LogKey const & key, bool whole ) {
    if( !out_->hasSufficientBuffer() ) return Sent::noRoom;
    Attribute const & attribute = *logged()[ p ];
-   if( attribute.reference ) return sendReference( attribute, attribute.reference( entity_ ) );
+   if( attribute.reference ) return sendReference( attribute, {}, attribute.reference( entity_ ) );
    if( !key ) return sendValue( p, key );
    if( key.bytes.size() > maxPiece ) return Sent::written; // no record can carry it: dropped
    Members const & members = entity_.members( attribute );
    if( !members.has( key ) ) return sendRemoval( attribute, key );
    if( attribute.type->kind != TypeInfo::entity ) return sendValue( p, key );
    if( members.owns() ) return sendOwned( attribute, key, whole );
-   return sendReference( attribute, members.entityAt( key ) );
+   return sendReference( attribute, key, members.entityAt( key ) );
 }
 
 Adapter::Sent Adapter::sendRemoval( Attribute const & attribute, LogKey const & key ) {
@@ -208,7 +211,7 @@ Adapter::Sent Adapter::sendRemoval( Attribute const & attribute, LogKey const & 
    return Sent::written;
 }
 
-Adapter::Sent Adapter::sendReference( Attribute const & attribute, Entity const * entity ) {
+Adapter::Sent Adapter::sendReference( Attribute const & attribute, LogKey const & key, Entity const * entity ) {
    EntityId id = noId;
    if( entity ) {
       Ptr adapter = entity->kivNboAttrLogSa( out_ );
@@ -216,6 +219,7 @@ Adapter::Sent Adapter::sendReference( Attribute const & attribute, Entity const 
       id = adapter->id_;
    }
    Record record( *out_, id_, attribute.id );
+   if( attribute.valueIs ) out_->buffer().append( key.bytes ); // not the entity's own
    writeId( *out_, id );
    record.commit();
    return Sent::written;
@@ -416,7 +420,7 @@ void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool answer ) 
       throw AttrLogRecordException( "no attribute " + std::to_string( id ) + " in " +
                                     std::string( entity_.info().name ) );
    if( !attribute->isLogged ) return; // a peer may send what this end does not take
-   if( flags_ & readOnlyProxy )
+   if( flags_ & readOnlyProxy && !attribute->isSetByReaders )
       throwInternalException( "write-update from readonly proxy: " + std::string( entity_.fullName() ) +
                               " peerName: " + std::string( out_->demuxer()->peerName() ) );
 
@@ -516,6 +520,7 @@ void Adapter::applyMember( Attribute const & attribute, In & in, bool removed, b
    } else if( members.owns() ) {
       key = applyOwned( attribute, members, in, answer );
    } else {
+      if( attribute.valueIs ) key = members.readKey( in );
       EntityId id = readId( in );
       in.needEnd();
       Ptr< Entity > referred = id ? out_->demuxer()->entity( id ) : nullptr;
@@ -523,9 +528,9 @@ void Adapter::applyMember( Attribute const & attribute, In & in, bool removed, b
       if( !referred ) throwNullReference( attribute );
       if( !referred->info().is( *attribute.type ) )
          throw AttrLogEntityException( "Entity is the wrong type" );
-      key = members.keyOf( *referred );
+      if( !attribute.valueIs ) key = members.keyOf( *referred );
       if( answer ) sendChange( attribute, key );
-      else applying( attribute, key, [ & ] { members.entityIs( *referred ); } );
+      else applying( attribute, key, [ & ] { members.entityIs( key, *referred ); } );
    }
    seen( p, key );
 }
@@ -549,7 +554,7 @@ LogKey Adapter::applyOwned( Attribute const & attribute, Members & members, In &
       throw AttrLogEntityException( "Entity is the wrong type" );
    if( present && present != member )
       applying( attribute, key, [ & ] { members.erase( key ); } );
-   if( present != member ) members.entityIs( *member );
+   if( present != member ) members.entityIs( key, *member );
 
    // Its own records follow, so its adapter comes before anybody hears of the member.
    Ptr adapter = member->kivNboAttrLogSa( out_ );

@@ -113,7 +113,7 @@ private:
    void sendChange( Attribute const &, LogKey const & );
    Sent send( Place, LogKey const & = {}, bool whole = false );
    Sent sendValue( Place, LogKey const & );
-   Sent sendReference( Attribute const &, Entity const * );
+   Sent sendReference( Attribute const &, LogKey const &, Entity const * );
    Sent sendOwned( Attribute const &, LogKey const &, bool whole );
    Sent sendRemoval( Attribute const &, LogKey const & );
    Sent sendCollection( Place, CollectionOut & );

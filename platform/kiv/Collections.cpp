@@ -72,7 +72,7 @@ constinit Collection const entityCollection{
    .insert = []( Attribute const & a, void * self, GenericIf const * key,
                  GenericIf const * value ) { return membersOf( a, self ).insert( key, value ); },
    .remove = []( Attribute const & a, void * self,
-                 GenericIf const & key ) { return membersOf( a, self ).remove( key ); },
+                 GenericIf const * key ) { return membersOf( a, self ).remove( key ); },
    .next = []( Attribute const & a, void const * self,
                GenericIf const * key ) { return membersOf( a, self ).next( key ); } };
 

@@ -20,11 +20,12 @@ template< class T > void readTolerant( NboAttrLog::In & in, T & value ) {
    }
 }
 
-// A key as the attribute log sees it: the bytes that it travels as, in the order of the members.
+// A key as the attribute log sees it: the bytes that it travels as, in the order of the members. No
+// key has neither bytes nor place.
 struct LogKey {
    U32 place = 0;
-   std::string bytes; // empty for no key
-   explicit operator bool() const { return !bytes.empty(); }
+   std::string bytes;
+   explicit operator bool() const { return place || !bytes.empty(); }
    auto operator<=>( LogKey const & ) const = default;
 };
 
@@ -47,7 +48,7 @@ public:
    // Reflection: keys and members as reflective values.
    virtual Ptr< GenericIf > member( GenericIf const & key, bool isConst ) const = 0;
    virtual Ptr< GenericIf > insert( GenericIf const * key, GenericIf const * value ) = 0;
-   virtual Ptr< GenericIf > remove( GenericIf const & key ) = 0;
+   virtual Ptr< GenericIf > remove( GenericIf const * key ) = 0;
    virtual Ptr< GenericIf const > next( GenericIf const * key ) const = 0;
 
    // The attribute log.
@@ -63,7 +64,8 @@ public:
    // of entities
    virtual Entity * entityAt( LogKey const & ) const { return nullptr; }
    virtual LogKey keyOf( Entity const & ) const { return {}; }
-   virtual void entityIs( Entity & ) {} // stores a reference, or a member without telling anybody
+   // Stores a reference, or a member without telling anybody.
+   virtual void entityIs( LogKey const &, Entity & ) {}
    void announce( LogKey const & key ) const { tellKey( key ); }
 
    // Whether its members live and die with it.
@@ -76,6 +78,10 @@ public:
 protected:
    ~Members() = default;
    virtual void tellKey( LogKey const & ) const = 0;
+   // A member that leaves its parent has none.
+   void leave( Entity & member ) const {
+      if( member.parent_ == &owner_ ) member.parent_ = nullptr;
+   }
 
    Entity & owner_;
    Attribute const & attribute_;
@@ -105,8 +111,7 @@ public:
    Stored del( K key ) {
       std::optional< Stored > removed = map_.remove( key );
       if( !removed ) return Stored();
-      if constexpr( isPtr< Stored > )
-         if( ( *removed )->parent().get() == &owner_ ) ( *removed )->parentIs( nullptr );
+      if constexpr( std::is_base_of_v< Entity, M > ) leave( **removed );
       notify( key );
       return std::move( *removed );
    }
@@ -145,7 +150,10 @@ public:
    }
 
 protected:
-   ~MembersOf() = default;
+   ~MembersOf() {
+      if constexpr( std::is_base_of_v< Entity, M > )
+         for( Stored const & member : *this ) leave( *member );
+   }
 
    static LogKey logKeyOf( K const & key ) {
       NboAttrLog::Out out;
@@ -163,7 +171,8 @@ protected:
    Map map_;
 };
 
-// Values under keys. The owner's operations may be overridden, so the engines go through them.
+// Values under keys, references to entities among them. The owner's operations may be overridden, so
+// the engines go through them.
 template< class V, class K > class ValueMap final : public MembersOf< V, K > {
 public:
    using MembersOf< V, K >::MembersOf;
@@ -181,21 +190,23 @@ public:
       if( !this->map_.find( key ) ) this->map_.insert( key, value );
    }
 
+   void delAll() {
+      Ptr owner = &this->owner_;
+      for( auto at = this->begin(); at; ++at ) unset( at.key() );
+   }
+
    Ptr< GenericIf > insert( GenericIf const * key, GenericIf const * value ) override {
-      set( valueOf< K >( *key ), valueOf< V >( *value ) );
+      set( valueOf< K >( *key ), value ? valueOf< V >( *value ) : V() );
       return {};
    }
-   Ptr< GenericIf > remove( GenericIf const & key ) override {
-      K k = valueOf< K >( key );
+   Ptr< GenericIf > remove( GenericIf const * key ) override {
+      K k = valueOf< K >( *key );
       V const * present = this->map_.find( k );
       Ptr< GenericIf > removed = present ? wrap( *present ) : nullptr;
-      this->attribute_.valueDel( this->owner_, &k );
+      unset( k );
       return removed;
    }
-   void erase( LogKey const & key ) override {
-      K k = this->keyFrom( key );
-      this->attribute_.valueDel( this->owner_, &k );
-   }
+   void erase( LogKey const & key ) override { unset( this->keyFrom( key ) ); }
    void writeValue( LogKey const & key, NboAttrLog::Out & out ) const override {
       typeInfo< V >.write( out, this->map_.find( this->keyFrom( key ) ) );
    }
@@ -205,9 +216,18 @@ public:
       in.needEnd();
       set( this->keyFrom( key ), value );
    }
+   Entity * entityAt( LogKey const & key ) const override {
+      if constexpr( isPtr< V > ) return ( *this )[ this->keyFrom( key ) ].get();
+      else return nullptr;
+   }
+   void entityIs( LogKey const & key, [[maybe_unused]] Entity & entity ) override {
+      if constexpr( isPtr< V > )
+         set( this->keyFrom( key ), static_cast< typename V::Pointee * >( &entity ) );
+   }
 
 private:
    void set( K key, V value ) { this->attribute_.valueIs( this->owner_, &key, &value ); }
+   void unset( K key ) { this->attribute_.valueDel( this->owner_, &key ); }
 };
 
 template< class M, auto key > using KeyOf = typename Member< decltype( key ) >::Type;
@@ -218,8 +238,8 @@ public:
    using K = KeyOf< M, key >;
    using MembersOf< M, K >::MembersOf;
 
-   Ptr< GenericIf > remove( GenericIf const & k ) final {
-      return wrap( this->del( valueOf< K >( k ) ) );
+   Ptr< GenericIf > remove( GenericIf const * k ) final {
+      return wrap( this->del( valueOf< K >( *k ) ) );
    }
    void erase( LogKey const & k ) final { this->del( this->keyFrom( k ) ); }
    Entity * entityAt( LogKey const & k ) const final { return ( *this )[ this->keyFrom( k ) ].get(); }
@@ -240,6 +260,10 @@ protected:
    ~EntitiesOf() = default;
 };
 
+// The type and the constructor arguments as text: the same for entities made alike.
+std::string describeArguments( Entity const & );
+// Makes a member from a reflective list of its constructor arguments.
+Ptr< Entity > entityFrom( Attribute const &, GenericIf const * list );
 // Refuses a null reference in the words that callers know.
 [[noreturn]] void throwNullReference( Attribute const & );
 
@@ -251,10 +275,10 @@ public:
    using EntitiesOf< M, key >::EntitiesOf;
 
    void is( Ptr< M > const & member ) {
-      if( !member ) throwNullReference( this->attribute_ );
-      K k = ( *member.*key )();
+      K k = keyOfMember( member );
       if( Ptr< M > * present = this->map_.find( k ) ) {
          if( *present == member ) return;
+         this->leave( **present );
          *present = member;
       } else {
          this->map_.insert( k, member );
@@ -263,14 +287,12 @@ public:
    }
    // Inserts without telling anybody.
    void make( Ptr< M > const & member ) {
-      if( !member ) throwNullReference( this->attribute_ );
-      K k = ( *member.*key )();
+      K k = keyOfMember( member );
       if( !this->map_.find( k ) ) this->map_.insert( k, member );
    }
    // Inserts what must not be there yet.
    void insertNew( Ptr< M > const & member ) {
-      if( !member ) throwNullReference( this->attribute_ );
-      K k = ( *member.*key )();
+      K k = keyOfMember( member );
       if( this->map_.find( k ) ) throw NameInUseException( std::string( valueToStrep( k ) ) );
       is( member );
    }
@@ -279,7 +301,13 @@ public:
       is( value ? valueOf< Ptr< M > >( *value ) : nullptr );
       return {};
    }
-   void entityIs( Entity & entity ) override { is( static_cast< M * >( &entity ) ); }
+   void entityIs( LogKey const &, Entity & entity ) override { is( static_cast< M * >( &entity ) ); }
+
+private:
+   K keyOfMember( Ptr< M > const & member ) const {
+      if( !member ) throwNullReference( this->attribute_ );
+      return ( *member.*key )();
+   }
 };
 
 // Members that the owner makes from their constructor arguments, of which the key is the first.
@@ -323,7 +351,7 @@ public:
       this->notify( k );
       return wrap( member );
    }
-   void entityIs( Entity & entity ) override { own( static_cast< M * >( &entity ) ); }
+   void entityIs( LogKey const &, Entity & entity ) override { own( static_cast< M * >( &entity ) ); }
    bool owns() const override { return true; }
    void ownerEnds() override { this->delAll(); }
 
@@ -335,11 +363,82 @@ private:
    }
 };
 
-// The type and the constructor arguments as text: the same for entities made alike.
-std::string describeArguments( Entity const & );
+// A single child, or none, that the owner makes from constructor arguments.
+template< class M > class Child final : public Members {
+public:
+   using Members::Members;
+   ~Child() {
+      if( child_ ) leave( *child_ );
+   }
+
+   Ptr< M > get() const { return child_; }
+   // Keeps a child made from the same arguments; else replaces it and tells.
+   template< class... A > ValidPtr< M > is( A const &... arguments ) {
+      return replace( new M( arguments... ) );
+   }
+   // Makes one that is not the child yet.
+   template< class... A > Ptr< M > make( A const &... arguments ) {
+      Ptr made = new M( arguments... );
+      adopt( *made );
+      return made;
+   }
+   // Removes and tells; hands back what was there.
+   Ptr< M > del() {
+      Ptr removed = std::exchange( child_, nullptr );
+      if( !removed ) return {};
+      leave( *removed );
+      owner_.notify( attribute_ );
+      return removed;
+   }
+
+   U32 size() const override { return child_ ? 1 : 0; }
+   U32 version() const override { return 0; }
+   Ptr< GenericIf > member( GenericIf const &, bool isConst ) const override {
+      return wrap( child_, isConst );
+   }
+   Ptr< GenericIf > insert( GenericIf const *, GenericIf const * value ) override {
+      return wrap( replace( ptrCast< M >( entityFrom( attribute_, value ) ) ) );
+   }
+   Ptr< GenericIf > remove( GenericIf const * ) override { return wrap( del() ); }
+   Ptr< GenericIf const > next( GenericIf const * ) const override { return {}; }
+
+   LogKey logKey( void const * ) const override { return only; }
+   LogKey readKey( NboAttrLog::In & ) const override { return only; }
+   bool has( LogKey const & ) const override { return bool( child_ ); }
+   LogKey after( LogKey const & key ) const override { return key || !child_ ? LogKey() : only; }
+   void erase( LogKey const & ) override { del(); }
+   Entity * entityAt( LogKey const & ) const override { return child_.get(); }
+   LogKey keyOf( Entity const & ) const override { return only; }
+   void entityIs( LogKey const &, Entity & entity ) override {
+      if( child_ ) leave( *child_ );
+      child_ = static_cast< M * >( &entity );
+      adopt( *child_ );
+   }
+   bool owns() const override { return true; }
+   Ptr< Entity > named( std::string_view name ) const override {
+      return child_ && std::string_view( child_->name() ) == name ? child_ : nullptr;
+   }
+   void ownerEnds() override { del(); }
+
+private:
+   inline static LogKey const only{ 1, {} };
+
+   void adopt( M & member ) {
+      member.parentAttrIdIs( attribute_.id );
+      member.parentIs( &owner_ );
+   }
+   Ptr< M > replace( Ptr< M > const & wanted ) {
+      if( child_ && describeArguments( *child_ ) == describeArguments( *wanted ) ) return child_;
+      entityIs( only, *wanted );
+      owner_.notify( attribute_ );
+      return wanted;
+   }
+   void tellKey( LogKey const & ) const override { owner_.notify( attribute_ ); }
+
+   Ptr< M > child_;
+};
+
 // A name-in-use error when the two were made from different constructor arguments.
 void checkSameArguments( Entity const & present, Entity const & wanted );
-// Makes a member from a reflective list of its constructor arguments.
-Ptr< Entity > entityFrom( Attribute const &, GenericIf const * list );
 
 } // namespace Kiv

@@ -19,7 +19,7 @@ void Dir::entryIs( Ptr< Entity > const & entity ) {
 }
 
 Ptr< Dir > globalDir() {
-   static Ptr< Dir > const root = new Dir( Name() );
+   static auto & root = *new Ptr( new Dir( Name() ) ); // outlives whatever still uses it at exit
    return root;
 }
 

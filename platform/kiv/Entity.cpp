@@ -15,42 +15,36 @@ constexpr Rows rows{ std::array{
 // takes away do not disturb it. No heap for the usual handful.
 class Snapshot {
 public:
+   using Observer = PtrInterface::NotifieeConst;
+
    explicit Snapshot( ObserverList const & list ) {
-      for( auto o = list.first(); o; o = ObserverList::next( o ) ) {
-         o->newRef();
-         if( size_ < std::size( few_ ) ) few_[ size_ ] = o;
-         else more_.push_back( o );
-         ++size_;
+      for( auto o = list.first(); o; o = ObserverList::next( o ) ) ++size_;
+      if( size_ > std::size( few_ ) ) {
+         many_ = std::make_unique< Observer *[] >( size_ );
+         all_ = many_.get();
       }
+      Observer ** at = all_;
+      for( auto o = list.first(); o; o = ObserverList::next( o ) ) ( *at++ = o )->newRef();
    }
    ~Snapshot() {
       while( current() ) drop();
    }
    Snapshot( Snapshot const & ) = delete;
 
-   PtrInterface::NotifieeConst * current() const {
-      if( next_ == size_ ) return nullptr;
-      return next_ < std::size( few_ ) ? few_[ next_ ] : more_[ next_ - std::size( few_ ) ];
-   }
-   void drop() {
-      auto told = current();
-      ++next_;
-      told->deleteRef();
-   }
+   Observer * current() const { return next_ < size_ ? all_[ next_ ] : nullptr; }
+   void drop() { all_[ next_++ ]->deleteRef(); }
 
 private:
-   PtrInterface::NotifieeConst * few_[ 6 ];
-   std::vector< PtrInterface::NotifieeConst * > more_;
+   Observer * few_[ 6 ];
+   Observer ** all_ = few_;
+   std::unique_ptr< Observer *[] > many_;
    std::size_t size_ = 0, next_ = 0;
 };
 
 } // namespace
 
-constinit TypeInfo const Entity::typeInfo{ .name = "Kiv::Entity",
-                                           .kind = TypeInfo::entity,
-                                           .size = sizeof( Entity ),
-                                           .descriptor = &descriptorOf< Entity >,
-                                           .attributes = rows.all() };
+constinit TypeInfo const Entity::typeInfo =
+   objectInfo< Entity, Name >( TypeInfo::entity, rows.all(), nullptr, { "name" } );
 
 KivType * Entity::_fwkType() {
    return typeInfo.type();
@@ -102,6 +96,7 @@ Ptr< Entity::KivNboAttrLogSa > Entity::kivNboAttrLogSa( Ptr< NboAttrLog::Out > c
 
 void Entity::isNondestructingIs( bool on ) {
    if( on == isNondestructing() ) return;
+   Ptr self = this; // it ends with this, if nothing else has kept it
    PtrInterface::isNondestructingIs( on );
    notify( rows[ "isNondestructing" ] );
 }

@@ -9,12 +9,14 @@
 
 namespace Kiv {
 
+class GenericIfEntity;
 class Members;
 
 class Entity : public PtrInterface {
 public:
    class NotifieeConst;
    class KivNboAttrLogSa;
+   using GenericIf_ = GenericIfEntity;
 
    explicit Entity( Name name ) : name_( std::move( name ) ) {}
 
@@ -101,7 +103,7 @@ protected:
    NotifieeConst() { level_ = &Entity::typeInfo; }
 };
 
-template< std::derived_from< Entity > X > struct TypeInfoOf< X > {
+template< std::derived_from< PtrInterface > X > struct TypeInfoOf< X > {
    static constexpr TypeInfo const & info = X::typeInfo;
 };
 template< class X > struct TypeInfoOf< Ptr< X > > : TypeInfoOf< std::remove_const_t< X > > {};

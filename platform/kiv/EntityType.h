@@ -70,6 +70,7 @@ inline constexpr Attribute::Kind virtualSetting{ 0x222143, 0x1000400, 2 };
 inline constexpr Attribute::Kind delegated{ 0x220007, 0x400, 0 }; // set through others
 inline constexpr Attribute::Kind references{ 0x220143, 0x1000400, 0x22 };
 inline constexpr Attribute::Kind owned{ 0x220143, 0x11000400, 0x22 };
+inline constexpr Attribute::Kind ownedChild{ 0x220143, 0x11000400, 2 };
 } // namespace AttributeKind
 
 template< class X > X * typedEntity( Entity * entity ) {
@@ -79,8 +80,9 @@ template< class X > X * typedEntity( Entity * entity ) {
 }
 
 template< class T > constexpr U8 fixedLengthOnLog() {
-   bool fixed = std::is_same_v< T, bool > || std::is_same_v< T, U32 > || std::is_same_v< T, U64 >;
-   return fixed ? sizeof( T ) : 0;
+   if constexpr( std::is_same_v< T, bool > || std::is_same_v< T, U32 > || std::is_same_v< T, U64 > )
+      return sizeof( T );
+   else return 0;
 }
 
 template< auto getter > constexpr Attribute onLog( Attribute row ) {
@@ -107,6 +109,14 @@ template< auto getter > constexpr Attribute fixed( AttributeId id ) {
    return onLog< getter >( readOnly< getter >( AttributeKind::fixedField ).with( id ) );
 }
 
+// The operations of a stored attribute speed are speedIs and onSpeed: a slip in a row does not compile.
+constexpr bool isNamedAfter( std::string_view attribute, std::string_view operation,
+                             std::string_view prefix, std::string_view suffix ) {
+   return operation.size() == prefix.size() + attribute.size() + suffix.size() &&
+          operation.starts_with( prefix ) && operation.ends_with( suffix ) &&
+          operation.substr( prefix.size() + 1 ).starts_with( attribute.substr( 1 ) );
+}
+
 // Read and written, without observers and log of its own.
 template< auto getter, auto setter > constexpr Attribute delegated( AttributeId id ) {
    using T = typename Member< decltype( getter ) >::Type;
@@ -118,17 +128,22 @@ template< auto getter, auto setter > constexpr Attribute delegated( AttributeId 
    return row;
 }
 
-// Stored, set, observed and replicated.
+template< auto on > void tellTyped( PtrInterface::NotifieeConst & observer, void const * ) {
+   ( static_cast< typename Member< decltype( on ) >::Class & >( observer ).*on )();
+}
+
+// Stored, set, observed and replicated. What can be set on a const entity, a reader may set.
 template< auto getter, auto setter, auto on >
 constexpr Attribute stored( AttributeId id, Attribute::Kind kind = AttributeKind::setting ) {
+   static_assert( isNamedAfter( nameOf< getter >(), nameOf< setter >(), "", "Is" ) &&
+                  isNamedAfter( nameOf< getter >(), nameOf< on >(), "on", "" ) );
    using T = typename Member< decltype( getter ) >::Type;
    using Observer = typename Member< decltype( on ) >::Class;
    Attribute row = onLog< getter >( delegated< getter, setter >( id ).with( kind ) );
    row.owner = &Observer::Observed::typeInfo;
-   row.tell = []( PtrInterface::NotifieeConst & observer, void const * ) {
-      ( static_cast< Observer & >( observer ).*on )();
-   };
+   row.tell = tellTyped< on >;
    row.isLogged = true;
+   row.isSetByReaders = std::is_const_v< typename Member< decltype( setter ) >::Class >;
    if constexpr( isPtr< T > ) {
       row.referenceIs = []( Entity & self, Entity * referred ) {
          callOn< setter >( static_cast< PtrInterface * >( &self ),
@@ -193,7 +208,7 @@ template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K )
           void ( X::NotifieeConst::*on )( K ) >
 constexpr Attribute values( AttributeId id, std::string_view name,
                             Attribute::Kind kind = AttributeKind::setting ) {
-   Attribute row = keyed< X, K, on >( id, name, kind, Kiv::typeInfo< V >, "key" );
+   Attribute row = keyed< X, K, on >( id, name, kind, Kiv::typeInfo< V >, "kiv_index" );
    row.valueIs = []( Entity & self, void const * key, void const * value ) {
       ( static_cast< X & >( self ).*is )( *static_cast< std::remove_cvref_t< K > const * >( key ),
                                           *static_cast< V const * >( value ) );
@@ -202,6 +217,17 @@ constexpr Attribute values( AttributeId id, std::string_view name,
       ( static_cast< X & >( self ).*del )( *static_cast< std::remove_cvref_t< K > const * >( key ) );
    };
    row.isText = std::is_same_v< V, String8 >;
+   return row;
+}
+
+// A single owned child.
+template< auto getter, auto on > constexpr Attribute ownedChild( AttributeId id ) {
+   using Observer = typename Member< decltype( on ) >::Class;
+   Attribute row = readOnly< getter >( AttributeKind::ownedChild ).with( id );
+   row.collection = &entityCollection;
+   row.owner = &Observer::Observed::typeInfo;
+   row.tell = tellTyped< on >;
+   row.isLogged = true;
    return row;
 }
 
@@ -224,28 +250,10 @@ template< class X, class... A > Ptr< Entity > createFrom( NboAttrLog::In & in ) 
 template< class X, class... A, std::size_t n >
 constexpr TypeInfo entityInfo( Rows< n > const & rows, void ( *registerModule )(),
                                std::array< std::string_view, sizeof...( A ) > names ) {
-   TypeInfo info{ .name = qualifiedNameOf< X >(),
-                  .kind = TypeInfo::entity,
-                  .size = sizeof( X ),
-                  .descriptor = &descriptorOf< X >,
-                  .registerModule = registerModule,
-                  .base = &X::Base::typeInfo,
-                  .attributes = rows.all(),
-                  .wrap = []( void const * object, bool isConst ) -> Ptr< GenericIf > {
-                     auto entity = static_cast< PtrInterface * >( const_cast< void * >( object ) );
-                     return X::typeInfo.type()->genericIf_( entity, isConst );
-                  },
-                  .construct =
-                     []( GenericIfList const & list ) {
-                        return [ & ]< std::size_t... i >( std::index_sequence< i... > ) {
-                           return wrap( Ptr( new X(
-                              argument< A >( list, i, X::typeInfo.arguments[ i ].name )... ) ) );
-                        }( std::index_sequence_for< A... >() );
-                     },
-                  .create = createFrom< X, A... >,
-                  .prototype = []() -> Ptr< Entity > { return new X( A()... ); } };
-   std::array< TypeInfo const *, sizeof...( A ) > types{ &Kiv::typeInfo< A >... };
-   for( std::size_t i = 0; i < names.size(); ++i ) info.arguments.all[ i ] = { names[ i ], types[ i ] };
+   TypeInfo info = objectInfo< X, A... >( TypeInfo::entity, rows.all(), registerModule, names );
+   info.base = &X::Base::typeInfo;
+   info.create = createFrom< X, A... >;
+   info.prototype = []() -> Ptr< Entity > { return new X( A()... ); };
    return info;
 }
 

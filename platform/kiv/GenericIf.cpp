@@ -66,20 +66,27 @@ Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isCons
       if( !index ) GenericIf::throwTypeException( attribute.keyName );
       return *index;
    };
+   // No entity is there, or a value as good as new.
+   auto orNew = [ & ]( Ptr< GenericIf > const & found ) {
+      return found || attribute.type->kind == TypeInfo::entity
+                ? found
+                : attribute.type->wrap( nullptr, isConst );
+   };
    switch( op.opId ) {
-   case Op::read: return members.member( attribute, self, key(), isConst );
+   case Op::read: return orNew( members.member( attribute, self, key(), isConst ) );
    case Op::count: return wrap( members.count( attribute, self ), isConst );
    case Op::version: return wrap( members.version( attribute, self ), isConst );
    case Op::contains: return wrap( bool( members.member( attribute, self, key(), isConst ) ), isConst );
    case Op::write:
-      if( attribute.type->kind == TypeInfo::entity ) { // an entity brings its key
+      if( !attribute.valueIs && attribute.type->kind == TypeInfo::entity ) { // it brings its key
          if( index ) GenericIf::throwBadIndexAttrException( attribute.name );
       } else {
          key();
-         if( !value ) GenericIf::throwTypeException( attribute.name );
+         if( !value && attribute.type->kind != TypeInfo::entity )
+            GenericIf::throwTypeException( attribute.name );
       }
       return members.insert( attribute, self, index, value );
-   case Op::del: return members.remove( attribute, self, key() );
+   case Op::del: return orNew( members.remove( attribute, self, &key() ) );
    default: GenericIf::throwOpNotSupportedException( attribute.name, op.opId, false );
    }
 }
@@ -99,12 +106,17 @@ Ptr< GenericIf > GenericIf::attributeOp( AttributeOp const & op,
    Attribute const * attribute = info_.attribute( op.attributeId );
    if( !attribute ) throwUnknownAttrException( info_.shortName() );
    void * self = object();
-   if( attribute->collection )
+   if( attribute->key && attribute->collection )
       return memberOp( *attribute, self, isConst_, op, index.get(), value.get() );
    if( attribute->call ) return callAttribute( *attribute, self, isConst_, op, index.get() );
 
    if( index ) throwBadIndexAttrException( attribute->name );
    if( op.opId == AttributeOp::read && attribute->read ) return attribute->read( self, isConst_ );
+   if( Collection const * child = attribute->collection ) {
+      if( op.opId == AttributeOp::write )
+         return child->insert( *attribute, self, nullptr, value.get() );
+      if( op.opId == AttributeOp::del ) return child->remove( *attribute, self, nullptr );
+   }
    if( op.opId == AttributeOp::write && attribute->write ) {
       // only a reference can be set to nothing
       if( !value && attribute->type->kind != TypeInfo::entity )
@@ -125,29 +137,34 @@ Ptr< GenericIf > GenericIf::wholeOp( AttributeOp const & op,
 
 Attribute const & GenericIf::collection( AttributeId id ) const {
    Attribute const * attribute = info_.attribute( id );
-   if( !attribute || !attribute->collection ) throwUnknownAttrException( info_.shortName() );
+   if( !attribute || !attribute->key || !attribute->collection )
+      throwUnknownAttrException( info_.shortName() );
    return *attribute;
 }
 
 GenericIf::AttributeIteratorConst GenericIf::attributeIteratorConst( AttributeId id ) const {
-   Attribute const & attribute = collection( id );
-   return { this, attribute, attribute.collection->next( attribute, object(), nullptr ) };
+   AttributeIteratorConst first( this, collection( id ) );
+   return ++first;
 }
 
 GenericIf::AttributeIteratorConst
 GenericIf::attributeIteratorKeyConst( AttributeId id, Ptr< GenericIf const > const & key ) const {
    Attribute const & attribute = collection( id );
    if( !key ) throwTypeException( attribute.keyName );
-   bool present( attribute.collection->member( attribute, object(), *key, true ) );
-   return { this, attribute, present ? key : nullptr };
+   AttributeIteratorConst at( this, attribute );
+   at.keyIs( key );
+   return at;
 }
 
-Ptr< GenericIf > GenericIf::AttributeIteratorConst::object() const {
-   return attribute_->collection->member( *attribute_, owner_->object(), *key_, owner_->isConst() );
+void GenericIf::AttributeIteratorConst::keyIs( Ptr< GenericIf const > const & key ) {
+   object_ = key ? attribute_->collection->member( *attribute_, owner_->object(), *key,
+                                                   owner_->isConst() )
+                 : nullptr;
+   key_ = object_ ? key : nullptr;
 }
 
 GenericIf::AttributeIteratorConst & GenericIf::AttributeIteratorConst::operator++() {
-   key_ = attribute_->collection->next( *attribute_, owner_->object(), key_.get() );
+   keyIs( attribute_->collection->next( *attribute_, owner_->object(), key_.get() ) );
    return *this;
 }
 

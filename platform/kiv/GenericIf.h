@@ -103,23 +103,26 @@ private:
 
 using GenericIfList = std::vector< Ptr< GenericIf const > >;
 
-// A place in a collection. It finds its way by key, so members may come and go meanwhile.
+// A place in a collection. It holds the member there and goes on by its key, so members may come and
+// go meanwhile, this one too. Behind the last it is at its end, and from there begins again.
 class GenericIf::AttributeIteratorConst {
 public:
    explicit operator bool() const { return static_cast< bool >( key_ ); }
    Ptr< GenericIf const > key() const { return key_; }
-   Ptr< GenericIf > object() const;
+   Ptr< GenericIf > object() const { return object_; }
    AttributeIteratorConst & operator++();
 
 private:
    friend class GenericIf;
-   AttributeIteratorConst( Ptr< GenericIf const > const & owner, Attribute const & attribute,
-                           Ptr< GenericIf const > key )
-       : owner_( owner ), attribute_( &attribute ), key_( std::move( key ) ) {}
+   AttributeIteratorConst( Ptr< GenericIf const > const & owner, Attribute const & attribute )
+       : owner_( owner ), attribute_( &attribute ) {}
+   // Stands on the member at the key; at the end, if there is none.
+   void keyIs( Ptr< GenericIf const > const & key );
 
    Ptr< GenericIf const > owner_;
    Attribute const * attribute_;
    Ptr< GenericIf const > key_;
+   Ptr< GenericIf > object_;
 };
 
 // The errors of reflective access; name() is what they complain about.

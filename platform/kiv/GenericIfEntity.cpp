@@ -5,15 +5,14 @@ namespace Kiv {
 
 GenericIfEntity::GenericIfEntity( Ptr< Entity > const & entity, TypeInfo const & type, bool isConst )
     : GenericIf( type, isConst ) {
-   if( !entity || !entity->info().is( type ) ) return;
-   entity_ = entity;
-   isWeakReferenceIs( true ); // entity_ holds it already
-   notifierIs( entity );
+   level_ = &type;
+   GenericIf::notifierIs( entity );
 }
 
 void * GenericIfEntity::object() const {
-   if( !entity_ ) throwTypeException( info_.shortName() );
-   return static_cast< PtrInterface * >( entity_.get() );
+   Ptr entity = notifier();
+   if( !entity ) throwTypeException( info_.shortName() );
+   return static_cast< PtrInterface * >( entity.get() );
 }
 
 void * GenericIfEntity::voidPtrIs( Ptr< KivType const > const & wanted ) const {
@@ -22,30 +21,39 @@ void * GenericIfEntity::voidPtrIs( Ptr< KivType const > const & wanted ) const {
 }
 
 String8 GenericIfEntity::strRep() const {
-   return entity_ ? valueToStrep( entity_->fullName() ) : String8( "None" );
+   Ptr entity = notifier();
+   return entity ? valueToStrep( entity->fullName() ) : String8( "None" );
 }
 
 Ptr< GenericIf > GenericIfEntity::clone() const {
-   return new GenericIfEntity( entity_, info_, isConst() );
+   return new GenericIfEntity( notifier(), info_, isConst() );
 }
 
 void GenericIfEntity::changed( Entity &, Attribute const & attribute, void const * key ) {
+   if( attribute.owner == &Entity::typeInfo ) return; // what every entity has is not reported
    Ptr< GenericIf const > member;
-   if( key ) member = attribute.key->wrap( key, true );
+   if( key ) member = attribute.key->wrap( key, isConst() );
    if( deferred_ ) {
-      auto [ at, first ] = pending_.try_emplace( attribute.id, Pending{ !key, member } );
-      if( !first ) at->second = { true, {} };
-   } else if( key ) {
-      onAttribute( attribute.id, member );
+      auto [ at, first ] = pending_.try_emplace( attribute.id, member );
+      if( !first ) at->second = nullptr;
    } else {
-      onAttribute( attribute.id );
+      report( attribute.id, member );
    }
 }
 
+void GenericIfEntity::report( AttributeId id, Ptr< GenericIf const > const & key ) {
+   if( key ) onAttribute( id, key );
+   else onAttribute( id );
+}
+
 void GenericIfEntity::handleNotification() {
-   for( auto const & [ id, change ] : std::exchange( pending_, {} ) ) {
-      if( change.whole ) onAttribute( id );
-      else onAttribute( id, change.key );
+   Ptr self = this;
+   for( auto const & [ id, key ] : std::exchange( pending_, {} ) ) {
+      try {
+         report( id, key );
+      } catch( ... ) {
+         onNotificationException( id );
+      }
    }
 }
 

@@ -11,7 +11,7 @@ public:
    // On the entity as that type sees it; on no entity when it is not of that type.
    GenericIfEntity( Ptr< Entity > const &, TypeInfo const &, bool isConst );
 
-   Ptr< Entity > obj() const { return entity_; }
+   Ptr< Entity > obj() const { return notifier(); }
 
    void * voidPtrIs( Ptr< KivType const > const & ) const override;
    String8 strRep() const override;
@@ -29,16 +29,11 @@ public:
    void changed( Entity &, Attribute const &, void const * key ) override;
 
 private:
-   struct Pending {
-      bool whole;
-      Ptr< GenericIf const > key;
-   };
-
    void * object() const override;
+   void report( AttributeId, Ptr< GenericIf const > const & key );
 
-   Ptr< Entity > entity_;
    bool deferred_ = false;
-   std::map< AttributeId, Pending > pending_;
+   std::map< AttributeId, Ptr< GenericIf const > > pending_; // the key of a single member's change
 };
 
 } // namespace Kiv

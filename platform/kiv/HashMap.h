@@ -41,16 +41,19 @@ private:
    using Members = std::map< Place, Member >;
 
 public:
-   // Stands on a member. Members may come and go: it goes on from the key where it stands.
+   // Stands on a member and holds it. Members may come and go, this one too: it goes on from the key
+   // where it stands.
    class Iterator {
    public:
       Iterator() = default;
       explicit operator bool() const { return map_; }
-      K const & key() const { return place_->key; }
-      Member const & operator*() const { return map_->members_.find( *place_ )->second; }
+      K const & key() const { return here_->first.key; }
+      Member const & operator*() const { return here_->second; }
       Member const * operator->() const { return &**this; }
       Iterator & operator++() {
-         *this = Iterator( map_, map_->members_.upper_bound( *place_ ) );
+         *this = Iterator( map_, map_->version_ == version_
+                                    ? std::next( at_ )
+                                    : map_->members_.upper_bound( here_->first ) );
          return *this;
       }
       bool operator==( Iterator const & other ) const { return !map_ && !other.map_; }
@@ -60,10 +63,14 @@ public:
       Iterator( HashMap const * map, typename Members::const_iterator at ) {
          if( at == map->members_.end() ) return;
          map_ = map;
-         place_ = at->first;
+         version_ = map->version_;
+         at_ = at;
+         here_ = *at;
       }
       HashMap const * map_ = nullptr; // null at the end
-      std::optional< Place > place_;
+      U32 version_ = 0;               // as long as it is the map's,
+      typename Members::const_iterator at_; // this is good
+      std::optional< std::pair< Place, Member > > here_;
    };
 
    U32 size() const { return static_cast< U32 >( members_.size() ); }

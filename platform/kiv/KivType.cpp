@@ -47,7 +47,7 @@ Ptr< GenericIf > KivType::genericIf( void const * value, bool isConst ) const {
 }
 
 Ptr< GenericIf > KivType::genericIf_( PtrInterface * object, bool isConst ) const {
-   return new GenericIfEntity( dynamic_cast< Entity * >( object ), info, isConst );
+   return info.wrap( object, isConst );
 }
 
 Ptr< GenericIf > KivType::genericIf( Ptr< Entity > const & entity, bool isConst ) {
@@ -62,8 +62,17 @@ Ptr< GenericIf > KivType::genericIf( GenericIf const * arguments, bool ) const {
    return info.construct( list );
 }
 
+Ptr< Entity > KivType::newEntity( Name const & name, Dir * ) const {
+   auto const & arguments = info.arguments;
+   if( info.kind != TypeInfo::entity || arguments.size() != 1 || arguments[ 0 ].type != &typeInfo< Name > )
+      return {};
+   return valueOf< Ptr< Entity > >( *info.construct( { wrap( name ) } ) );
+}
+
 Ptr< GenericIf > KivType::genericIf( String8 const & text, bool isConst ) const {
-   if( info.kind != TypeInfo::entity ) return info.wrapText( text, isConst );
+   if( info.wrapText ) return info.wrapText( text, isConst );
+   if( info.kind != TypeInfo::entity )
+      throwRangeException( "no text stands for a " + std::string( name() ) );
    String8 fullName = strepToValue< String8 >( text );
    return genericIf_( globalDir()->entity( fullName ).get(), isConst );
 }

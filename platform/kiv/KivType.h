@@ -8,6 +8,7 @@
 
 namespace Kiv {
 
+class Dir;
 class KivType;
 
 class KivAttr : public PtrInterface {
@@ -51,14 +52,19 @@ public:
 
    // A reflective interface over a copy of the value at the address, or over the default value.
    Ptr< GenericIf > genericIf( void const * value, bool isConst ) const;
-   // Of an entity type: on the object, or on none when it is of another type.
+   // Of a type of counted objects: on the object, or on none when it is of another type.
    Ptr< GenericIf > genericIf_( PtrInterface *, bool isConst ) const;
    // Of an entity's own type; null for no entity.
    static Ptr< GenericIf > genericIf( Ptr< Entity > const &, bool isConst );
    // Over what the constructor makes of the arguments.
    Ptr< GenericIf > genericIf( GenericIf const * arguments, bool isConst ) const;
+   // An entity of that name, without a parent; null for a type that is not made from a name alone.
+   Ptr< Entity > newEntity( Name const &, Dir * = nullptr ) const;
    // Over what the whole text stands for; an entity is given by its full name.
    Ptr< GenericIf > genericIf( String8 const & text, bool isConst ) const;
+   Ptr< GenericIf > genericIf( char const * text, bool isConst ) const { // no address of a value
+      return genericIf( String8( text ), isConst );
+   }
 
    // The attribute of that name, its own or inherited, or null.
    Ptr< KivAttr const > attr( Name const & ) const;

@@ -1,5 +1,6 @@
 #include <kiv/EntityType.h>
 #include <kiv/Module.h>
+#include <kiv/Reactor.h>
 
 namespace Kiv {
 
@@ -38,7 +39,8 @@ void declare( KivType & type, Attribute const & attribute ) {
    if( !attribute.key || owns )
       for( Argument const & a : owns ? attribute.type->arguments : attribute.arguments )
          declared->arguments.push_back( { a.name, a.type->name } );
-   if( attribute.key && attribute.type->kind == TypeInfo::entity ) declared->keyName = attribute.keyName;
+   if( attribute.key && !attribute.valueIs && attribute.type->kind == TypeInfo::entity )
+      declared->keyName = attribute.keyName;
    type.attributeQEnq( declared );
 }
 
@@ -58,17 +60,26 @@ void describe( KivType & type ) {
                        .kind = { 0x20001, 0x40200400, 0 },
                        .type = &info,
                        .id = static_cast< AttributeId >( i ) } );
-   // the framework's own attributes of entities stand around those of the type
+   // the framework's own attributes stand around those of the type
    auto declareOwn = [ & ]( std::string_view name, AttributeId id, TypeInfo const & of,
-                            Attribute::Kind kind ) {
-      declare( type, { .name = name, .kind = kind, .type = &of, .id = id } );
+                            Attribute::Kind kind, Arguments const & arguments = {} ) {
+      declare( type,
+               { .name = name, .kind = kind, .type = &of, .id = id, .arguments = arguments } );
    };
+   bool isReactor = info.kind == TypeInfo::reactor;
+   if( isReactor )
+      declareOwn( "kivFwkActivity", 0, typeInfo< ActivityConfig >, { 0x8000001, 0x400, 0 } );
    if( info.base == &Entity::typeInfo )
       declareOwn( "isNondestructing", 6, typeInfo< bool >, { 0x2043, 0x1000000, 0 } );
    if( info.kind == TypeInfo::entity )
       declareOwn( "kivHasAttrLogInterface", 154, typeInfo< bool >, { 0x22001, 0x400, 8 } );
    for( Attribute const & a : info.own() ) declare( type, a );
    if( info.memberKey ) declareOwn( "fwkKey", 0, *info.memberKey, { 0x200001, 0x400, 0 } );
+   if( isReactor )
+      for( auto [ name, argument ] : { std::pair( "hasNotificationActiveIs", "hasNotificationActiveIs" ),
+                                       std::pair( "kivDoZombieReactors", "on" ) } )
+         declareOwn( name, 0, typeInfo< void >, { 0x1, 0x400, 8 },
+                     { { Argument{ argument, &typeInfo< bool > } } } );
 
    if( info.kind == TypeInfo::enumeration )
       type.valAttr =

@@ -55,12 +55,8 @@ void Observer::isWeakReferenceIs( bool on ) {
 void Observer::hasNotificationActiveIs( bool on ) {
    if( on == hasNotificationActive() ) return;
    PtrInterface::hasNotificationActiveIs( on );
-   if( on ) {
-      isRegisteredNotifieeIs( registeredBefore_ );
-   } else {
-      registeredBefore_ = registered_;
-      isRegisteredNotifieeIs( false );
-   }
+   if( !on ) registeredBefore_ = registered_;
+   if( !on || registeredBefore_ ) isRegisteredNotifieeIs( on );
 }
 
 void Observer::kivDoZombieReactors( bool marked ) {

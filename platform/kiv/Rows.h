@@ -77,17 +77,19 @@ template< auto function, class... Names >
 constexpr Attribute operation( Attribute::Kind kind, Names... names ) {
    using M = Member< decltype( function ) >;
    using Type = typename M::Type;
-   return []< class... A, std::size_t... i >( std::tuple< A... > *, std::index_sequence< i... >,
-                                              Attribute::Kind kind, auto... names ) {
+   return []< class... A >( std::tuple< A... > *, Attribute::Kind kind, auto... names ) {
       return Attribute{ .name = nameOf< function >(),
                         .kind = kind,
                         .type = &typeInfo< Type >,
-                        .call = []( [[maybe_unused]] Attribute const & attribute, void * self,
-                                    [[maybe_unused]] GenericIfList const & list,
+                        .call = []( Attribute const & attribute, void * self,
+                                    GenericIfList const & list,
                                     [[maybe_unused]] bool isConst ) -> Ptr< GenericIf > {
                            auto run = [ & ]() -> decltype( auto ) {
-                              return callOn< function >(
-                                 self, argument< A >( list, i, attribute.arguments[ i ].name )... );
+                              return std::apply(
+                                 [ & ]( auto const &... a ) -> decltype( auto ) {
+                                    return callOn< function >( self, a... );
+                                 },
+                                 argumentsFrom< A... >( list, attribute.arguments ) );
                            };
                            if constexpr( std::is_void_v< Type > ) {
                               run();
@@ -97,8 +99,7 @@ constexpr Attribute operation( Attribute::Kind kind, Names... names ) {
                            }
                         },
                         .arguments = { { Argument{ names, &typeInfo< A > }... } } };
-   }( static_cast< typename M::Arguments * >( nullptr ),
-      std::make_index_sequence< std::tuple_size_v< typename M::Arguments > >(), kind, names... );
+   }( static_cast< typename M::Arguments * >( nullptr ), kind, names... );
 }
 
 // A value that a function computes for each index; reflective callers give the index as such.

@@ -5,6 +5,7 @@
 #include <kiv/Types.h>
 
 #include <compare>
+#include <concepts>
 #include <ostream>
 #include <string>
 #include <string_view>
@@ -44,7 +45,11 @@ public:
    friend bool operator==( String8 const & a, String8 const & b ) {
       return a.block_ == b.block_ || std::string_view( a ) == std::string_view( b );
    }
-   friend bool operator==( String8 const & a, char const * b ) { return std::string_view( a ) == b; }
+   template< std::convertible_to< std::string_view > Text >
+      requires( !std::derived_from< Text, String8 > )
+   friend bool operator==( String8 const & a, Text const & b ) {
+      return std::string_view( a ) == std::string_view( b );
+   }
    friend std::strong_ordering operator<=>( String8 const & a, String8 const & b ) {
       return std::string_view( a ) <=> std::string_view( b );
    }

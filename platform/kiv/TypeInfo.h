@@ -12,6 +12,11 @@
 #include <array>
 #include <span>
 
+// Outside of the namespace: g++ leaves out of a name the namespace that the function is in.
+template< class T > constexpr std::string_view kivPrettyNameOf() {
+   return __PRETTY_FUNCTION__;
+}
+
 namespace Kiv {
 
 class Entity;
@@ -35,7 +40,8 @@ struct Arguments {
    constexpr Argument const & operator[]( std::size_t i ) const { return all[ i ]; }
 };
 
-// How reflective callers reach the members of a keyed attribute.
+// How reflective callers reach the members of a keyed attribute. A single owned child is a collection
+// without a key.
 struct Collection {
    U32 ( *count )( Attribute const &, void const * self );
    U32 ( *version )( Attribute const &, void const * self );
@@ -45,7 +51,7 @@ struct Collection {
    Ptr< GenericIf > ( *insert )( Attribute const &, void * self, GenericIf const * key,
                                  GenericIf const * value );
    // The member that was there, or null.
-   Ptr< GenericIf > ( *remove )( Attribute const &, void * self, GenericIf const & key );
+   Ptr< GenericIf > ( *remove )( Attribute const &, void * self, GenericIf const * key );
    // The first key, or the one that follows; null at the end.
    Ptr< GenericIf const > ( *next )( Attribute const &, void const * self, GenericIf const * key );
 };
@@ -93,6 +99,7 @@ struct Attribute {
    U8 fixedLength = 0; // of the value on the log; 0 when it varies
    bool isText = false; // a value that may travel in pieces
    bool isLogged = false;
+   bool isSetByReaders = false; // read-only copies pass their changes on all the same
 
    static constexpr AttributeId next = -1; // numbered by its place
 
@@ -153,7 +160,9 @@ struct TypeInfo {
    std::string_view shortName() const { return name.substr( name.rfind( ':' ) + 1 ); }
    // Whether it is that type or derived from it.
    bool is( TypeInfo const & other ) const {
-      return this == &other || ( base && base->is( other ) );
+      for( TypeInfo const * type = this; type; type = type->base )
+         if( type == &other ) return true;
+      return false;
    }
 
    // The same with something more to tell.
@@ -183,7 +192,7 @@ constexpr std::string_view nameIn( std::string_view pretty ) {
    return pretty.substr( begin, pretty.find_first_of( ";]", begin ) - begin );
 }
 template< class T > constexpr std::string_view qualifiedNameOf() {
-   return nameIn( __PRETTY_FUNCTION__ );
+   return nameIn( kivPrettyNameOf< T >() );
 }
 template< auto v > constexpr std::string_view nameOf() { // of an enumerator or a member
    constexpr std::string_view name = nameIn( __PRETTY_FUNCTION__ );
@@ -216,11 +225,19 @@ T valueOf( GenericIf const & value ) {
    return static_cast< typename T::Pointee * >( static_cast< PtrInterface * >( entity ) );
 }
 
-// The argument at the place, as a T; a type error naming it when it is missing.
-template< class T > T argument( GenericIfList const & list, std::size_t place,
-                                        std::string_view name ) {
-   if( place >= list.size() || !list[ place ] ) GenericIf::throwTypeException( name );
-   return valueOf< T >( *list[ place ] );
+// The arguments, looked at in order. A type error names one that is missing; only an entity may be
+// given as none.
+template< class... A >
+std::tuple< A... > argumentsFrom( GenericIfList const & list, Arguments const & declared ) {
+   std::size_t place = 0;
+   [[maybe_unused]] auto next = [ & ]< class T >( std::type_identity< T > ) -> T {
+      std::size_t i = place++;
+      if( i < list.size() && list[ i ] ) return valueOf< T >( *list[ i ] );
+      if constexpr( isPtr< T > )
+         if( i < list.size() ) return {};
+      GenericIf::throwTypeException( declared[ i ].name );
+   };
+   return std::tuple< A... >{ next( std::type_identity< A >() )... };
 }
 
 template< class T > Ptr< GenericIf > wrap( T const & value, bool isConst = false ) {
@@ -232,6 +249,46 @@ template< class T >
    requires isPtr< T >
 Ptr< GenericIf > wrap( T const & entity, bool isConst = false ) {
    return wrapEntity( entity.get(), isConst || std::is_const_v< typename T::Pointee > );
+}
+
+// No object is made from a number without a name.
+template< class T > void needEnumerator( [[maybe_unused]] T const & argument ) {
+   if constexpr( std::is_enum_v< T > )
+      if( argument >= typeInfo< T >.enumerators.size() ) throwRangeException( typeInfo< T >.shortName() );
+}
+
+// The table of a type of counted objects that are made from the named arguments.
+template< class X, class... A >
+constexpr TypeInfo objectInfo( TypeInfo::Kind kind, std::span< Attribute const > const * attributes,
+                               void ( *registerModule )(),
+                               std::array< std::string_view, sizeof...( A ) > const & names ) {
+   TypeInfo info{ .name = qualifiedNameOf< X >(),
+                  .kind = kind,
+                  .size = sizeof( X ),
+                  .descriptor = &descriptorOf< X >,
+                  .registerModule = registerModule,
+                  .attributes = attributes,
+                  // on the object, or on none when it is of another type
+                  .wrap = []( void const * object, bool isConst ) -> Ptr< GenericIf > {
+                     auto counted = static_cast< PtrInterface * >( const_cast< void * >( object ) );
+                     return new typename X::GenericIf_( dynamic_cast< X * >( counted ), X::typeInfo,
+                                                        isConst );
+                  },
+                  .construct = []( GenericIfList const & list ) {
+                     auto make = []( auto const &... a ) {
+                        ( needEnumerator( a ), ... );
+                        return new X( a... );
+                     };
+                     Ptr made =
+                        std::apply( make, argumentsFrom< A... >( list, X::typeInfo.arguments ) );
+                     return X::typeInfo.wrap( static_cast< PtrInterface * >( made.get() ), false );
+                  } };
+   std::size_t i = 0;
+   for( TypeInfo const * type : { &typeInfo< A >... } ) {
+      info.arguments.all[ i ] = { names[ i ], type };
+      ++i;
+   }
+   return info;
 }
 
 } // namespace Kiv

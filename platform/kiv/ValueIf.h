@@ -74,10 +74,9 @@ template< class T > struct ValueFunctions {
    // A value is built from its one constructor argument, or empty.
    static Ptr< GenericIf > construct( GenericIfList const & list ) {
       if constexpr( requires { typename T::Argument; } )
-         if( !list.empty() ) {
-            std::string_view name = typeInfo< T >.arguments[ 0 ].name;
-            return new ValueIf< T >( T( argument< typename T::Argument >( list, 0, name ) ) );
-         }
+         if( !list.empty() )
+            return new ValueIf< T >( std::make_from_tuple< T >(
+               argumentsFrom< typename T::Argument >( list, typeInfo< T >.arguments ) ) );
       return new ValueIf< T >( T{} );
    }
 

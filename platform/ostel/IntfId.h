@@ -87,6 +87,9 @@ struct MgmtIntfId {
    static constexpr bool isMgmtIntfId( IntfId id ) {
       return GenericIntfId::typeId( id ) == GenericIntfId::management;
    }
+   // For management identifiers only.
+   static constexpr U16 module( IntfId id ) { return GenericIntfId::part( id, 2 ); } // 0: none
+   static constexpr U16 port( IntfId id ) { return GenericIntfId::part( id, 1 ); }
 };
 
 } // namespace Ostel

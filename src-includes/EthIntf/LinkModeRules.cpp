@@ -28,11 +28,6 @@ constexpr ForcedMode preferred[] = {
    { linkModeForced100MbpsHalf, &Set::mode100MbpsHalf },
    { linkModeForced10MbpsHalf, &Set::mode10MbpsHalf } };
 
-EthLinkModeSet intersection( EthLinkModeSet a, EthLinkModeSet const & b ) {
-   for( auto [ mode, flag ] : preferred ) a.*flag = a.*flag && b.*flag;
-   return a;
-}
-
 Kiv::Ptr< EthPhyIntfConfig const > configOf( EthPhyIntfStatus const & status ) {
    return Kiv::ptrCast< EthPhyIntfConfig const >( status.intfConfig() );
 }
@@ -70,7 +65,7 @@ bool EthPhyIntfStatus::phyLinkModeSupported( EthLinkMode mode ) const {
 }
 
 bool EthPhyIntfStatus::advertisedModesSupported( EthLinkModeSet desired ) const {
-   return intersection( desired, autonegCapabilities_.linkModes ) == desired;
+   return ( desired & autonegCapabilities_.linkModes ) == desired;
 }
 
 bool EthPhyIntfStatus::autonegActive() const {
@@ -93,7 +88,7 @@ EthLinkMode EthPhyIntfStatus::defaultLinkMode() const {
           intfId() );
 
    EthLinkModeSet caps = linkModeCapabilities_;
-   if( !!phyLinkModeCapabilities_ ) caps = intersection( caps, phyLinkModeCapabilities_ );
+   if( !!phyLinkModeCapabilities_ ) caps = caps & phyLinkModeCapabilities_;
 
    EthLinkMode configured = linkModeUnknown;
    if( Kiv::Ptr< EthPhyIntfConfig const > config = configOf( *this ) ) {

@@ -1,8 +1,52 @@
+#include "StatisticsFields.h"
+
 #include <EthIntf/Counter.h>
 
 namespace Interface {
 
-constinit Kiv::TypeInfo const EthIntfCounter::typeInfo =
-   Kiv::entityInfo< EthIntfCounter, Kiv::Name >( Kiv::noRows, kivInitEthIntf, { "name" } );
+using namespace Kiv;
+
+namespace {
+
+using B = EthIntfCounterBase;
+constexpr Rows baseRows{ withStatistics< B >(
+   std::array{
+      stored< &B::ethStatistics, &B::ethStatisticsIs, &B::NotifieeConst::onEthStatistics >( 386 ) },
+   StatisticsFields() ) };
+
+using X = EthIntfCounter;
+// What is in the record: inherited attributes no longer travel on attribute logs.
+constexpr Attribute::Kind inRecord{ 0x20043, 0x400, 0 };
+constexpr Rows rows{ withStatistics< X >(
+   std::array{
+      delegated< &X::statistics, &X::statisticsIs >( 258 ).with( inRecord ),
+      delegated< &X::rates, &X::ratesIs >( 272 ).with( inRecord ),
+      delegated< &X::linkStatusChanges, &X::linkStatusChangesIs >( 281 ).with( inRecord ),
+      stored< &X::counterGenId, &X::counterGenIdIs, &X::NotifieeConst::onCounterGenId >( 386 ),
+      delegated< &X::shmemAddr, &X::shmemAddrIs >( 387 ).with(
+         Attribute::Kind{ 0x220103, 0x400, 2 } ),
+      operation< &X::counterAddr >( AttributeKind::operation, "read" ).with( 388 ),
+      delegated< &X::ethStatistics, &X::ethStatisticsIs >( 389 ).with(
+         Attribute::Kind{ 0x20103, 0x400, 2 } ) },
+   StatisticsFields() ) };
+
+} // namespace
+
+constinit TypeInfo const B::typeInfo =
+   entityInfo< B, Name >( baseRows, kivInitEthIntf, { "name" } );
+constinit TypeInfo const X::typeInfo = entityInfo< X, Name >( rows, kivInitEthIntf, { "name" } );
+
+void B::ethStatisticsIs( EthStatistics const & v ) {
+   set( baseRows[ "ethStatistics" ], ethStatistics_, v );
+}
+
+void X::counterGenIdIs( U32 v ) const {
+   if( v == counterGenId_ ) return;
+   counterGenId_ = v;
+   notify( rows[ "counterGenId" ] );
+}
+
+Ptr< B > ethIntfCounterBaseFactory( Name name ) { return new B( name ); }
+Ptr< X > ethIntfCounterFactory( Name name ) { return new X( name ); }
 
 } // namespace Interface

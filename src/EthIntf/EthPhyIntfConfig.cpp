@@ -45,14 +45,6 @@ Ptr< X const > X::ethDefaultConfig() const {
    return ptrCast< X const >( defaultConfig() );
 }
 
-// A value counts as set when it differs from the first of its type.
-template< class T > T X::effective( T ( X::*local )() const ) const {
-   T own = ( this->*local )();
-   if( own != T{} ) return own;
-   Ptr< X const > byDefault = ethDefaultConfig();
-   return byDefault ? ( *byDefault.*local )() : own;
-}
-
 EthLinkMode X::linkMode() const { return effective( &X::linkModeLocal ); }
 EthLinkModeSet X::advertisedModes() const { return effective( &X::advertisedModesLocal ); }
 bool X::advertisedModesConfigured() const { return effective( &X::advertisedModesConfiguredLocal ); }

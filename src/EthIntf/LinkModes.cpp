@@ -89,6 +89,20 @@ EthLinkModeSet EthLinkModeSetFields::allCapsSet() {
    return EthLinkModeSetFields{ true, true, true, true, true, true, true, true, true, true, true };
 }
 
+EthLinkModeSet operator&( EthLinkModeSet const & a, EthLinkModeSet const & b ) {
+   return EthLinkModeSetFields{ a.mode10MbpsHalf && b.mode10MbpsHalf,
+                                a.mode10MbpsFull && b.mode10MbpsFull,
+                                a.mode100MbpsHalf && b.mode100MbpsHalf,
+                                a.mode100MbpsFull && b.mode100MbpsFull,
+                                a.mode1GbpsHalf && b.mode1GbpsHalf,
+                                a.mode1GbpsFull && b.mode1GbpsFull,
+                                a.mode10GbpsFull && b.mode10GbpsFull,
+                                a.mode25GbpsFull && b.mode25GbpsFull,
+                                a.mode40GbpsFull && b.mode40GbpsFull,
+                                a.mode50GbpsFull && b.mode50GbpsFull,
+                                a.mode100GbpsFull && b.mode100GbpsFull };
+}
+
 bool EthLinkModeSetFields::exclusive1GbpsFull() const {
    EthLinkModeSetFields others = *this;
    others.mode1GbpsFull = others.mode25GbpsFull = others.mode50GbpsFull = false;

@@ -12,10 +12,11 @@ using Types = Kiv::TypeList<
    Autonegotiating, AutonegState, AutonegMode, AutonegCapabilities, AutonegPause,
    UnidirectionalLinkMode, AutonegAdvertisement, AutonegStatus, LoopbackMode, EthIntfConfig,
    EthPhyIntfConfig, CollCount, Dot1pIndex, EthPerPrioStatistics, EthStatistics, LinkStatus,
-   EthPortId, EthIntfStatus, XcvrPresence, LocalFaultStatus, TxFaultStatus, CongestionDropsLogDirection,
-   PhySignalStatus, EthPhyRelativeIfindex, EthPhyIntfStatus, XcvrType, XcvrMode, XcvrModeConfig, EthPhyIntfConfigDir,
+   EthPortId, EthIntfStatus, EthIntfStatusLocal, XcvrPresence, LocalFaultStatus, TxFaultStatus, CongestionDropsLogDirection,
+   PhySignalStatus, EthPhyRelativeIfindex, EthPhyIntfStatus, EthPhyIntfStatusLocal, XcvrType, XcvrMode, XcvrModeConfig, EthPhyIntfConfigDir,
    EthPhyIntfGlobalDefaultConfigDir, EthPhyIntfDefaultConfigDir, AllEthPhyIntfConfigDir,
-   EthIntfConfigDir >;
+   EthIntfConfigDir, EthIntfCounterBase, EthIntfCounter, EthIntfCounterBaseDir, EthIntfCounterDir,
+   AllEthIntfCounterDir, AllEthIntfCounterPtrDir, HwStatus >;
 KIV_TYPE_NAMES( Types );
 
 constinit Kiv::Module module{ Types::infos };

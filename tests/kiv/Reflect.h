@@ -1,6 +1,7 @@
 // For tests that go through every registered type and know none of them.
 #pragma once
 
+#include <kiv/Entity.h>
 #include <kiv/Module.h>
 
 #include <gtest/gtest.h>
@@ -36,6 +37,32 @@ inline void write( GenericIf & value, char const * name, Ptr< GenericIf > const 
 }
 inline bool equal( GenericIf & a, Ptr< GenericIf const > const & b ) {
    return valueOf< bool >( *a.attributeOp( { 0, Op::equal }, b ) );
+}
+
+// A value in which every field differs from its default and numbers differ from each other.
+inline Ptr< GenericIf > filled( KivType const * type, U64 & next ) {
+   if( type == typeOf< bool >() ) return wrap( true );
+   if( type == typeOf< U64 >() ) return wrap( ( 1ull << 62 ) + next++ );
+   if( type == typeOf< String8 >() ) // addresses are made from text as well
+      return wrap( String8( "02:00:00:00:00:" + std::to_string( 10 + next++ % 90 ) ) );
+   if( type->info.kind == TypeInfo::builtin )
+      return type->genericIf( String8( std::to_string( next++ ) ), false );
+   if( type->info.kind == TypeInfo::entity ) return wrap( type->info.prototype() );
+   if( type->info.kind == TypeInfo::enumeration ) {
+      U32 last = type->info.enumerators.size() - 1;
+      return type->genericIf( &last, false );
+   }
+   GenericIfList arguments;
+   for( Argument const & a : type->info.arguments )
+      arguments.push_back( filled( a.type->type(), next ) );
+   Ptr value = construct( type, arguments );
+   for( Attribute const & a : type->info.own() ) {
+      if( a.write ) value->attributeOp( { a.id, Op::write }, {}, filled( a.type->type(), next ) );
+      if( a.collection )
+         for( auto member = value->attributeIteratorConst( a.id ); member; ++member )
+            value->attributeOp( { a.id, Op::write }, member.key(), filled( a.type->type(), next ) );
+   }
+   return value;
 }
 
 inline std::string logged( GenericIf const & value ) {

@@ -6,29 +6,6 @@ namespace {
 
 bool isField( Attribute const & a ) { return a.read && ( a.at || a.write ); }
 
-// A value in which every field differs from its default and numbers differ from each other.
-Ptr< GenericIf > filled( KivType const * type, U64 & next ) {
-   if( type == typeOf< bool >() ) return wrap( true );
-   if( type == typeOf< U64 >() ) return wrap( ( 1ull << 62 ) + next++ );
-   if( type->info.kind == TypeInfo::builtin )
-      return type->genericIf( String8( std::to_string( next++ ) ), false );
-   if( type->info.kind == TypeInfo::enumeration ) {
-      U32 last = type->info.enumerators.size() - 1;
-      return type->genericIf( &last, false );
-   }
-   GenericIfList arguments;
-   for( Argument const & a : type->info.arguments )
-      arguments.push_back( filled( a.type->type(), next ) );
-   Ptr value = construct( type, arguments );
-   for( Attribute const & a : type->info.own() ) {
-      if( a.write ) value->attributeOp( { a.id, Op::write }, {}, filled( a.type->type(), next ) );
-      if( a.collection )
-         for( auto member = value->attributeIteratorConst( a.id ); member; ++member )
-            value->attributeOp( { a.id, Op::write }, member.key(), filled( a.type->type(), next ) );
-   }
-   return value;
-}
-
 struct ValueTest : testing::TestWithParam< KivType * > {
    KivType * type = GetParam();
    std::string name{ type->name() };

@@ -1,8 +1,20 @@
 #include <EthIntf.h>
 #include <iostream>
 
+using namespace Interface;
+
+struct Watcher : EthPhyIntfConfig::NotifieeConst {
+   void onLinkModeLocal() override {
+      heard = stringValue( notifier()->linkModeLocal() );
+      std::cout << name() << ": " << heard << "\n";
+   }
+   Kiv::String8 heard;
+};
+
 int main() {
-   auto text = Interface::stringValue( Interface::speed10Gbps );
-   std::cout << text << "\n";
-   return text == "speed10Gbps" ? 0 : 1;
+   Kiv::Ptr port = new EthPhyIntfConfig( "Ethernet1" );
+   Kiv::Ptr watcher = new Watcher;
+   watcher->notifierIs( port );
+   port->linkModeLocalIs( linkModeForced10GbpsFull );
+   return watcher->heard == "linkModeForced10GbpsFull" ? 0 : 1;
 }

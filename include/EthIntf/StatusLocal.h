@@ -1,0 +1,30 @@
+// What only this process knows of an Ethernet interface, and of a physical port: types of their own,
+// so that each has its directory.
+#pragma once
+
+#include <EthIntf/LinkEnumerations.h>
+#include <interface/IntfStatus.h>
+
+namespace Interface {
+
+class EthIntfStatusLocal : public Kiv::EntityType< EthIntfStatusLocal, IntfStatusLocal > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< EthIntfStatusLocal, IntfStatusLocal > {};
+   using Notifiee = NotifieeConst;
+
+   explicit EthIntfStatusLocal( Ostel::IntfId intfId ) : EntityType( intfId ) {}
+
+   static Kiv::TypeInfo const typeInfo;
+};
+
+class EthPhyIntfStatusLocal : public Kiv::EntityType< EthPhyIntfStatusLocal, EthIntfStatusLocal > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< EthPhyIntfStatusLocal, EthIntfStatusLocal > {};
+   using Notifiee = NotifieeConst;
+
+   explicit EthPhyIntfStatusLocal( Ostel::IntfId intfId ) : EntityType( intfId ) {}
+
+   static Kiv::TypeInfo const typeInfo;
+};
+
+} // namespace Interface

@@ -1,0 +1,92 @@
+// What a port's transceiver and its PHY can auto-negotiate, each for itself. AnegCapsResolver finds
+// out what they agree on.
+#pragma once
+
+#include <EthIntf/Autoneg.h>
+#include <kiv/EntityType.h>
+#include <ostel/IntfId.h>
+
+void kivInitEthIntfCapabilities();
+
+namespace Interface {
+
+class EthIntfCapabilities : public Kiv::EntityType< EthIntfCapabilities, Kiv::Entity > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< EthIntfCapabilities, Kiv::Entity > {
+   public:
+      virtual void onXcvrAnegCaps() {}
+      virtual void onPhyAnegCaps( AutonegMode ) {}
+      virtual void onPhyAnegCapskivImmediate() {}
+      virtual void onPhyAnegCaps() {}
+   };
+   using Notifiee = NotifieeConst;
+   using PhyAnegCaps = Kiv::ValueMap< AutonegCapabilities, AutonegMode >;
+
+   explicit EthIntfCapabilities( Ostel::IntfId );
+
+   Ostel::IntfId intfId() const { return intfId_; }
+
+   AutonegCapabilities xcvrAnegCaps() const { return xcvrAnegCaps_; }
+   void xcvrAnegCapsIs( AutonegCapabilities const & );
+
+   // The PHY has capabilities for each clause that it supports.
+   PhyAnegCaps const & phyAnegCaps() const { return phyAnegCaps_; }
+   AutonegCapabilities phyAnegCaps( AutonegMode mode ) const { return phyAnegCaps_[ mode ]; }
+   void phyAnegCapsIs( AutonegMode mode, AutonegCapabilities caps ) {
+      phyAnegCaps_.is( mode, caps );
+   }
+   void newPhyAnegCaps( AutonegMode mode, AutonegCapabilities const & caps ) {
+      phyAnegCaps_.make( mode, caps );
+   }
+   AutonegCapabilities phyAnegCapsDel( AutonegMode mode ) { return phyAnegCaps_.del( mode ); }
+   AutonegCapabilities phyAnegCapsDel( PhyAnegCaps::Iterator const & at ) {
+      return phyAnegCaps_.del( at );
+   }
+   void phyAnegCapsDelAll() { phyAnegCaps_.delAll(); }
+   void phyAnegCapsNotify( AutonegMode mode ) const { phyAnegCaps_.notify( mode ); }
+
+   static Kiv::TypeInfo const typeInfo;
+
+private:
+   Ostel::IntfId const intfId_;
+   AutonegCapabilities xcvrAnegCaps_;
+   PhyAnegCaps phyAnegCaps_;
+};
+
+// Owns the capabilities of all ports.
+class EthIntfCapabilitiesDir : public Kiv::EntityType< EthIntfCapabilitiesDir, Kiv::Entity > {
+public:
+   class NotifieeConst : public Kiv::ObserverOf< EthIntfCapabilitiesDir, Kiv::Entity > {
+   public:
+      virtual void onEthIntfCapabilities( Ostel::IntfId ) {}
+      virtual void onEthIntfCapabilitieskivImmediate() {}
+      virtual void onEthIntfCapabilities() {}
+   };
+   using Notifiee = NotifieeConst;
+   using Members = Kiv::Owned< EthIntfCapabilities, &EthIntfCapabilities::intfId >;
+   using Member = Kiv::Ptr< EthIntfCapabilities >;
+
+   explicit EthIntfCapabilitiesDir( Kiv::Name );
+
+   Members const & ethIntfCapabilities() const { return ethIntfCapabilities_; }
+   Member ethIntfCapabilities( Ostel::IntfId key ) const { return ethIntfCapabilities_[ key ]; }
+   Kiv::ValidPtr< EthIntfCapabilities > ethIntfCapabilitiesIs( Ostel::IntfId key ) {
+      return ethIntfCapabilities_.is( key );
+   }
+   Member newEthIntfCapabilities( Ostel::IntfId key ) { return ethIntfCapabilities_.make( key ); }
+   Member ethIntfCapabilitiesDel( Ostel::IntfId key ) { return ethIntfCapabilities_.del( key ); }
+   Member ethIntfCapabilitiesDel( Members::Iterator const & at ) {
+      return ethIntfCapabilities_.del( at );
+   }
+   void ethIntfCapabilitiesDelAll() { ethIntfCapabilities_.delAll(); }
+   void ethIntfCapabilitiesNotify( Ostel::IntfId key ) const { ethIntfCapabilities_.notify( key ); }
+
+   static Kiv::TypeInfo const typeInfo;
+
+private:
+   Members ethIntfCapabilities_;
+};
+
+Kiv::Ptr< EthIntfCapabilitiesDir > ethIntfCapabilitiesDirFactory( Kiv::Name );
+
+} // namespace Interface

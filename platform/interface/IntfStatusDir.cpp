@@ -1,0 +1,28 @@
+#include <interface/IntfStatusDir.h>
+
+namespace Interface {
+
+using X = IntfStatusDirBase;
+using N = X::NotifieeConst;
+using namespace Kiv;
+
+namespace {
+
+constexpr auto setting = AttributeKind::virtualSetting;
+constexpr Rows rows{ std::array{
+   stored< &X::genIdMarker, &X::genIdMarkerIs, &N::onGenIdMarker >( 258, setting ),
+   delegated< &X::counterDir, &X::counterDirIs >( 259 ),
+   stored< &X::counterDirPath, &X::counterDirPathIs, &N::onCounterDirPath >( 260, setting ) } };
+
+} // namespace
+
+constinit TypeInfo const X::typeInfo = entityInfo< X, Name >( rows, kivInitInterface, { "name" } );
+constinit TypeInfo const IntfStatusDir::typeInfo =
+   entityInfo< IntfStatusDir, Name >( noRows, kivInitInterface, { "name" } );
+constinit TypeInfo const IntfStatusLocalDirBase::typeInfo =
+   entityInfo< IntfStatusLocalDirBase, Name >( noRows, kivInitInterface, { "name" } );
+
+void X::genIdMarkerIs( U32 v ) { set( rows[ "genIdMarker" ], genIdMarker_, v ); }
+void X::counterDirPathIs( String8 v ) { set( rows[ "counterDirPath" ], counterDirPath_, v ); }
+
+} // namespace Interface

@@ -1,0 +1,76 @@
+#include <AnegCapsResolver.h>
+#include <kiv/Module.h>
+
+namespace Interface {
+
+using X = AnegCapsResolver;
+using namespace Kiv;
+
+// Observes the capabilities for the resolver.
+class X::KivEicap : public EthIntfCapabilities::NotifieeConst {
+public:
+   explicit KivEicap( X & resolver ) : resolver_( resolver ) {}
+
+   void onXcvrAnegCaps() override { resolve(); }
+   void onPhyAnegCaps( AutonegMode ) override { resolve(); }
+
+private:
+   void resolve() {
+      if( resolver_.hasNotificationActive() && !resolver_.kivMarkedForDeletion() )
+         resolver_.handleAnegCaps();
+   }
+
+   X & resolver_;
+};
+
+X::AnegCapsResolver( Ptr< EthIntfCapabilities const > const & eicap,
+                     Ptr< EthPhyIntfStatus > const & epis )
+   : watcher_( new KivEicap( *this ) ), epis_( epis ) {
+   watcher_->notifierIs( eicap );
+   handleAnegCaps();
+}
+
+X::~AnegCapsResolver() { watcher_->notifierIs( nullptr ); }
+
+Ptr< EthIntfCapabilities const > X::eicap() const { return watcher_->notifier(); }
+
+void X::eicapIs( Ptr< EthIntfCapabilities const > const & eicap ) {
+   if( eicap == this->eicap() ) return;
+   watcher_->notifierIs( eicap );
+   if( eicap && !kivMarkedForDeletion() ) handleAnegCaps();
+}
+
+Ptr< EthIntfCapabilities const > X::eicapDel() {
+   Ptr watched = eicap();
+   eicapIs( nullptr );
+   return watched;
+}
+
+Ostel::IntfId X::intfId() const {
+   Ptr watched = eicap();
+   return watched ? watched->intfId() : Ostel::IntfId();
+}
+
+namespace {
+
+constexpr std::array rows = numbered(
+   130, std::array{ readOnly< &X::eicap >( { 0x220101, 0x400, 2 } ),
+                    readOnly< &X::epis >( AttributeKind::fixedField ), derived< &X::intfId >(),
+                    operation< &X::handleAnegCaps >( AttributeKind::operation ) } );
+constexpr Attributes attributes = rows;
+
+using Types = TypeList< X >;
+KIV_TYPE_NAMES( Types );
+
+constinit Module module{ Types::infos };
+ModuleStartup const startup( module );
+
+} // namespace
+
+constinit TypeInfo const X::typeInfo =
+   objectInfo< X, Ptr< EthIntfCapabilities const >, Ptr< EthPhyIntfStatus > >(
+      TypeInfo::reactor, &attributes, kivInitAnegCapsResolver, { "eicap", "epis" } );
+
+} // namespace Interface
+
+void kivInitAnegCapsResolver() { Interface::module.registerTypes(); }

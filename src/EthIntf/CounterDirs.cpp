@@ -1,0 +1,68 @@
+#include <EthIntf/CounterDirs.h>
+
+namespace Interface {
+
+using namespace Kiv;
+
+namespace {
+
+template< class X > using On = typename X::NotifieeConst;
+
+// The directory of one interface's counters, each a C.
+template< class X, class C >
+constexpr Rows counters{
+   std::array{ owned< X, C, &Entity::name, &On< X >::onIntfCounter >( 386, "intfCounter" ) } };
+template< class X, class C > constexpr TypeInfo dirInfo() {
+   return entityInfo< X, Ostel::IntfId >( counters< X, C >, kivInitEthIntf, { "intfId" } )
+      .withDefaultCollection( "intfCounter" );
+}
+
+using All = AllEthIntfCounterDir;
+constexpr Rows allRows{ std::array{
+   ownedChild< &All::shmemMan, &On< All >::onShmemMan >( 386 ),
+   owned< All, EthIntfCounterDir, &IntfCounterDirBase::intfId, &On< All >::onIntfCounterDir >(
+      387, "intfCounterDir" ) } };
+
+using Pointers = AllEthIntfCounterPtrDir;
+constexpr Rows pointerRows{
+   std::array{ values< Pointers, Ostel::IntfId, Pointers::Dir, &Pointers::intfCounterDirIs,
+                       &Pointers::intfCounterDirDel, &On< Pointers >::onIntfCounterDir >(
+      258, "intfCounterDir" ) } };
+
+} // namespace
+
+constinit TypeInfo const EthIntfCounterBaseDir::typeInfo =
+   dirInfo< EthIntfCounterBaseDir, EthIntfCounterBase >();
+constinit TypeInfo const EthIntfCounterDir::typeInfo =
+   dirInfo< EthIntfCounterDir, EthIntfCounter >().heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+constinit TypeInfo const All::typeInfo =
+   entityInfo< All, Name >( allRows, kivInitEthIntf, { "name" } )
+      .withDefaultCollection( "intfCounterDir" );
+constinit TypeInfo const Pointers::typeInfo =
+   entityInfo< Pointers, Name >( pointerRows, kivInitEthIntf, { "name" } )
+      .withDefaultCollection( "intfCounterDir" );
+
+All::AllEthIntfCounterDir( Name name )
+   : EntityType( name ), intfCounterDir_( *this, allRows[ "intfCounterDir" ] ),
+     shmemMan_( *this, allRows[ "shmemMan" ] ) {
+   shmemManIs( name, "ethIntf", 2048 );
+}
+
+Pointers::AllEthIntfCounterPtrDir( Name name )
+   : EntityType( name ), intfCounterDir_( *this, pointerRows[ "intfCounterDir" ] ) {}
+
+void Pointers::intfCounterDirIs( Ostel::IntfId id, Dir dir ) {
+   if( dir ) intfCounterDir_.is( id, dir );
+   else intfCounterDirDel( id );
+}
+
+Ptr< EthIntfCounterBaseDir > ethIntfCounterBaseDirFactory( Ostel::IntfId id ) {
+   return new EthIntfCounterBaseDir( id );
+}
+Ptr< EthIntfCounterDir > ethIntfCounterDirFactory( Ostel::IntfId id ) {
+   return new EthIntfCounterDir( id );
+}
+Ptr< All > allEthIntfCounterDirFactory( Name name ) { return new All( name ); }
+Ptr< Pointers > allEthIntfCounterPtrDirFactory( Name name ) { return new Pointers( name ); }
+
+} // namespace Interface

@@ -1,0 +1,57 @@
+// The fields of EthStatistics as one list: the value type and the counters, which show each field
+// as an attribute of their own, make their rows from it.
+#pragma once
+
+#include <EthIntf/Statistics.h>
+#include <kiv/EntityType.h>
+
+namespace Interface {
+
+template< auto... field > struct FieldList {};
+
+using F = EthStatisticsFields;
+using StatisticsFields =
+   FieldList< &F::singleCollisionFrames, &F::multipleCollisionFrames, &F::fcsErrors,
+              &F::alignmentErrors, &F::deferredTransmissions, &F::lateCollisions,
+              &F::excessiveCollisions, &F::internalMacTransmitErrors, &F::carrierSenseErrors,
+              &F::internalMacReceiveErrors, &F::frameTooShorts, &F::frameTooLongs,
+              &F::sqeTestErrors, &F::symbolErrors, &F::inUnknownOpcodes, &F::outPauseFrames,
+              &F::inPauseFrames, &F::fragments, &F::jabbers, &F::in64OctetFrames,
+              &F::in65To127OctetFrames, &F::in128To255OctetFrames, &F::in256To511OctetFrames,
+              &F::in512To1023OctetFrames, &F::in1024To1522OctetFrames, &F::in1523ToMaxOctetFrames,
+              &F::out64OctetFrames, &F::out65To127OctetFrames, &F::out128To255OctetFrames,
+              &F::out256To511OctetFrames, &F::out512To1023OctetFrames, &F::out1024To1522OctetFrames,
+              &F::out1523ToMaxOctetFrames, &F::outPfcFrames, &F::inPfcFrames, &F::outPfcClassFrames,
+              &F::inPfcClassFrames >;
+
+// A field of the value that the counter X has under ethStatistics.
+template< class X, auto field > constexpr Kiv::Attribute statisticsRow() {
+   using T = typename Kiv::Member< decltype( field ) >::Type;
+   return { .name = Kiv::nameOf< field >(),
+            .kind = Kiv::AttributeKind::delegated,
+            .type = &Kiv::typeInfo< T >,
+            .read =
+               []( void const * self, bool isConst ) {
+                  return Kiv::wrap( Kiv::objectAs< X const >( self ).ethStatistics().*field,
+                                    isConst );
+               },
+            .write =
+               []( void * self, Kiv::GenericIf const * value ) {
+                  X & counter = Kiv::objectAs< X >( self );
+                  EthStatistics changed = counter.ethStatistics();
+                  changed.*field = Kiv::valueOf< T >( *value );
+                  counter.ethStatisticsIs( changed );
+               } };
+}
+
+// The rows of the counter X: its own, and behind them those of the fields.
+template< class X, std::size_t n, auto... field >
+constexpr auto withStatistics( std::array< Kiv::Attribute, n > const & own,
+                               FieldList< field... > ) {
+   std::array< Kiv::Attribute, n + sizeof...( field ) > all{};
+   std::ranges::copy( own, all.begin() );
+   std::ranges::copy( std::array{ statisticsRow< X, field >()... }, all.begin() + n );
+   return Kiv::numbered( own.back().id + 1, all );
+}
+
+} // namespace Interface

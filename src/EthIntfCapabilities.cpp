@@ -1,0 +1,51 @@
+#include <EthIntfCapabilities.h>
+#include <kiv/Module.h>
+
+namespace Interface {
+
+using X = EthIntfCapabilities;
+using Dir = EthIntfCapabilitiesDir;
+using namespace Kiv;
+
+namespace {
+
+constexpr Rows rows{ std::array{
+   fixed< &X::intfId >( 258 ),
+   stored< &X::xcvrAnegCaps, &X::xcvrAnegCapsIs, &X::NotifieeConst::onXcvrAnegCaps >( 259 ),
+   values< X, AutonegMode, AutonegCapabilities, &X::phyAnegCapsIs, &X::phyAnegCapsDel,
+           &X::NotifieeConst::onPhyAnegCaps >( 260, "phyAnegCaps" ) } };
+
+constexpr Rows dirRows{ std::array{
+   owned< Dir, X, &X::intfId, &Dir::NotifieeConst::onEthIntfCapabilities >(
+      258, "ethIntfCapabilities" ) } };
+
+using Types = TypeList< X, Dir >;
+KIV_TYPE_NAMES( Types );
+
+constinit Module module{ Types::infos };
+ModuleStartup const startup( module );
+
+} // namespace
+
+constinit TypeInfo const X::typeInfo =
+   entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntfCapabilities, { "intfId" } )
+      .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+constinit TypeInfo const Dir::typeInfo =
+   entityInfo< Dir, Name >( dirRows, kivInitEthIntfCapabilities, { "name" } )
+      .withDefaultCollection( "ethIntfCapabilities" );
+
+X::EthIntfCapabilities( Ostel::IntfId intfId )
+   : EntityType( Name() ), intfId_( intfId ), phyAnegCaps_( *this, rows[ "phyAnegCaps" ] ) {}
+
+void X::xcvrAnegCapsIs( AutonegCapabilities const & caps ) {
+   set( rows[ "xcvrAnegCaps" ], xcvrAnegCaps_, caps );
+}
+
+Dir::EthIntfCapabilitiesDir( Name name )
+   : EntityType( name ), ethIntfCapabilities_( *this, dirRows[ "ethIntfCapabilities" ] ) {}
+
+Ptr< Dir > ethIntfCapabilitiesDirFactory( Name name ) { return new Dir( name ); }
+
+} // namespace Interface
+
+void kivInitEthIntfCapabilities() { Interface::module.registerTypes(); }

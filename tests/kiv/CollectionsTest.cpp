@@ -1,0 +1,256 @@
+// The three kinds of collections, on the directories of port configurations.
+#include "Reflect.h"
+
+#include <EthIntf.h>
+#include <kiv/Dir.h>
+
+#include <gmock/gmock.h>
+
+#include <bitset>
+
+using namespace Interface;
+using namespace Kiv;
+using testing::ElementsAre, testing::ElementsAreArray, testing::IsEmpty;
+using Ostel::IntfId;
+
+namespace {
+
+using Ports = std::vector< IntfId >;
+
+// Hears of the ports of a directory, and looks each up.
+template< class Dir > struct Watcher : Dir::NotifieeConst {
+   explicit Watcher( Ptr< Dir > const & dir ) { this->notifierIs( dir ); }
+   void onIntfConfig( IntfId key ) override {
+      ( this->notifier()->intfConfig( key ) ? present : gone ).push_back( key );
+      if( react ) react( key );
+   }
+   void onNotificationException( AttributeId id ) override { failed = id; }
+
+   Ports present, gone;
+   std::function< void( IntfId ) > react;
+   AttributeId failed = 0;
+};
+
+Ports ports( int n ) {
+   Ports all;
+   for( int i = 1; i <= n; ++i ) all.push_back( "Ethernet" + std::to_string( i ) );
+   return all;
+}
+// Ascending by the hash read backwards, then by the key.
+Ports inOrder( Ports keys ) {
+   auto place = []( IntfId key ) {
+      std::string bits = std::bitset< 32 >( key.hash() ).to_string();
+      return std::pair( std::string( bits.rbegin(), bits.rend() ), key );
+   };
+   std::ranges::sort( keys, {}, place );
+   return keys;
+}
+Ports keysOf( auto const & members ) {
+   Ports keys;
+   for( auto const & m : members ) keys.push_back( m->intfId() );
+   return keys;
+}
+
+struct Owning : testing::Test {
+   Ptr< EthPhyIntfConfigDir > dir = ethPhyIntfConfigDirFactory( "ports" );
+   Ptr< Watcher< EthPhyIntfConfigDir > > watcher = new Watcher( dir );
+   IntfId const key = "Ethernet7";
+};
+
+TEST_F( Owning, makesMembersFromTheirKeys ) {
+   Ptr< EthPhyIntfConfig > port = dir->intfConfigIs( key );
+   EXPECT_EQ( dir->intfConfigIs( key ), port );
+   EXPECT_THAT( watcher->present, ElementsAre( key ) );
+   EXPECT_EQ( port->parent(), dir );
+   EXPECT_EQ( port->parentAttrId(), 386 );
+   EXPECT_EQ( port->fullName(), "ports/Ethernet7" );
+
+   IntfId silent = "Ethernet8";
+   Ptr made = dir->newIntfConfig( silent );
+   EXPECT_EQ( dir->intfConfig( silent ), made );
+   EXPECT_EQ( dir->newIntfConfig( key ), port ); // never twice
+   EXPECT_EQ( made->parent(), dir );
+   dir->intfConfigNotify( silent );
+   EXPECT_THAT( watcher->present, ElementsAre( key, silent ) );
+
+   EXPECT_EQ( dir->intfConfigDel( key ), port );
+   EXPECT_EQ( port->parent(), nullptr );
+   EXPECT_EQ( dir->intfConfigDel( key ), nullptr );
+   EXPECT_EQ( dir->intfConfigDel( dir->intfConfig().end() ), nullptr );
+   EXPECT_EQ( dir->intfConfigDel( dir->intfConfig().begin() )->intfId(), silent );
+   EXPECT_THAT( watcher->gone, ElementsAre( key, silent ) );
+
+   watcher->react = []( IntfId ) { throw 1; };
+   dir->intfConfigIs( key );
+   EXPECT_EQ( watcher->failed, 386 );
+}
+
+TEST_F( Owning, keepsItsOrderHoweverItIsFilled ) {
+   Ports all = ports( 200 ), expected = inOrder( all );
+   for( IntfId k : all ) dir->intfConfigIs( k );
+   EXPECT_EQ( keysOf( dir->intfConfig() ), expected );
+   U32 version = dir->intfConfig().version();
+   dir->intfConfigDelAll();
+   EXPECT_EQ( watcher->gone, expected );
+   EXPECT_EQ( dir->intfConfig().size(), 0 );
+   EXPECT_NE( dir->intfConfig().version(), version );
+   for( ; !all.empty(); all.pop_back() ) dir->intfConfigIs( all.back() );
+   EXPECT_EQ( keysOf( dir->intfConfig() ), expected );
+}
+
+TEST_F( Owning, isWalkedWhileItChanges ) {
+   Ports order = inOrder( ports( 9 ) );
+   for( int i : { 2, 4, 6, 8 } ) dir->intfConfigIs( order[ i ] );
+   Ports seen;
+   for( auto const & port : dir->intfConfig() ) {
+      seen.push_back( port->intfId() );
+      if( port->intfId() != order[ 4 ] ) continue;
+      for( int i : { 2, 4, 6 } ) dir->intfConfigDel( order[ i ] );
+      for( int i : { 3, 5, 7 } ) dir->intfConfigIs( order[ i ] );
+      EXPECT_EQ( port->intfId(), order[ 4 ] ); // held
+   }
+   EXPECT_THAT( seen, ElementsAre( order[ 2 ], order[ 4 ], order[ 5 ], order[ 7 ], order[ 8 ] ) );
+}
+
+TEST_F( Owning, isEmptiedOnceThroughThoughObserversRefillIt ) {
+   Ports order = inOrder( ports( 3 ) );
+   for( IntfId k : order ) dir->intfConfigIs( k );
+   watcher->react = [ & ]( IntfId k ) {
+      if( !dir->intfConfig( k ) ) dir->newIntfConfig( k );
+   };
+   dir->intfConfigDelAll();
+   EXPECT_EQ( watcher->gone, order );
+   EXPECT_EQ( dir->intfConfig().size(), 3 );
+}
+
+TEST_F( Owning, endsWithItsMembersWhileItsObserversHear ) {
+   watcher->isWeakReferenceIs( true );
+   Ports order = inOrder( ports( 3 ) );
+   for( IntfId k : order ) dir->intfConfigIs( k );
+   Ptr outlives = dir->intfConfig( order[ 0 ] ), reborn = outlives;
+   Ptr< EthPhyIntfConfigDir > kept;
+   watcher->react = [ & ]( IntfId k ) {
+      if( k == order[ 1 ] ) kept = watcher->notifier();
+   };
+   dir = nullptr;
+   EXPECT_EQ( watcher->gone, order );
+   EXPECT_EQ( outlives->parent(), nullptr );
+   ASSERT_TRUE( kept );
+   EXPECT_EQ( kept->references(), 1 );
+   EXPECT_EQ( kept->intfConfig().size(), 0 );
+
+   // what observers still insert ends with it as well
+   kept->intfConfigIs( order[ 0 ] );
+   watcher->react = [ & ]( IntfId k ) { reborn = watcher->notifier()->newIntfConfig( k ); };
+   kept = nullptr;
+   EXPECT_EQ( watcher->notifier(), nullptr );
+   EXPECT_EQ( reborn->intfId(), order[ 0 ] );
+   EXPECT_EQ( reborn->parent(), nullptr );
+}
+
+// --- references
+
+template< class Dir > struct Referring : testing::Test {
+   using Port = typename Dir::Member::Pointee;
+};
+using Directories = testing::Types< EthIntfConfigDir, AllEthPhyIntfConfigDir >;
+TYPED_TEST_SUITE( Referring, Directories );
+
+TYPED_TEST( Referring, holdsWhatLivesElsewhere ) {
+   IntfId const key = "Ethernet7";
+   Ptr dir = new TypeParam( "all" );
+   Ptr watcher = new Watcher( dir );
+   Ptr port = new typename TestFixture::Port( key ), twin = new typename TestFixture::Port( key );
+   Ptr home = new EthPhyIntfConfigDir( "home" );
+   port->parentIs( home.get() );
+   for( auto const & p : { port, port, twin, port } ) {
+      dir->intfConfigIs( p );
+      EXPECT_EQ( dir->intfConfig( key ), p );
+   }
+   EXPECT_THAT( watcher->present, ElementsAre( key, key, key ) );
+   EXPECT_EQ( twin->references(), 1 );
+   EXPECT_EQ( dir->intfConfigDel( key ), port );
+   EXPECT_EQ( dir->intfConfigDel( key ), nullptr );
+   EXPECT_THAT( watcher->gone, ElementsAre( key ) );
+   EXPECT_EQ( port->parent(), home );
+
+   dir->newIntfConfig( port );
+   EXPECT_EQ( dir->intfConfigDel( dir->intfConfig().begin() ), port );
+   EXPECT_EQ( watcher->gone.size(), 2 );
+
+   dir->newIntfConfig( port );
+   watcher->isWeakReferenceIs( true );
+   dir = nullptr; // silently
+   EXPECT_EQ( watcher->gone.size(), 2 );
+   EXPECT_EQ( port->references(), 1 );
+   port->parentIs( nullptr );
+}
+
+TYPED_TEST( Referring, refusesNothingAndWhatIsThere ) {
+   IntfId const key = "Ethernet7";
+   Ptr dir = new TypeParam( "all" );
+   Ptr watcher = new Watcher( dir );
+   Ptr port = new typename TestFixture::Port( key ), twin = new typename TestFixture::Port( key );
+   std::string text = "null _intfConfig parameter to mutator for " +
+                      std::string( TypeParam::typeInfo.name ) + "::intfConfig not allowed\"";
+   EXPECT_EQ( errorOf( [ & ] { dir->intfConfigIs( nullptr ); } ), text );
+   EXPECT_EQ( errorOf( [ & ] { dir->newIntfConfig( nullptr ); } ), text );
+   EXPECT_EQ( errorOf( [ & ] { dir->intfConfigNew( nullptr ); } ), text );
+   EXPECT_THAT( watcher->present, IsEmpty() );
+   dir->intfConfigNew( port );
+   for( auto const & p : { port, twin } )
+      EXPECT_EQ( errorOf< NameInUseException >( [ & ] { dir->intfConfigNew( p ); } ), "'Ethernet7'" );
+   EXPECT_EQ( dir->intfConfig( key ), port );
+   EXPECT_THAT( watcher->present, ElementsAre( key ) );
+}
+
+// --- values
+
+TEST( Values, areStoredUnderTheirKeys ) {
+   struct Watcher : IntfConfig::NotifieeConst {
+      void onRequestor( String8 name ) override { heard.push_back( name ); }
+      std::vector< String8 > heard;
+   };
+   Ptr port = new EthIntfConfig( "Ethernet1" );
+   Ptr watcher = new Watcher;
+   watcher->notifierIs( port );
+
+   for( bool v : { false, false, true, true } ) port->requestorIs( "a", v );
+   EXPECT_THAT( watcher->heard, ElementsAre( "a", "a" ) );
+   port->newRequestor( "b", true );
+   port->newRequestor( "b", false ); // it is there
+   EXPECT_TRUE( port->requestor( "b" ) );
+   port->requestorNotify( "b" );
+   EXPECT_TRUE( port->requestorDel( "a" ) );
+   EXPECT_FALSE( port->requestorDel( "a" ) );
+   EXPECT_FALSE( port->requestor( "a" ) );
+   EXPECT_TRUE( port->requestorDel( port->requestor().begin() ) );
+   EXPECT_FALSE( port->requestorDel( port->requestor().begin() ) );
+   EXPECT_THAT( watcher->heard, ElementsAre( "a", "a", "b", "a", "b" ) );
+   EXPECT_EQ( port->requestor().size(), 0 );
+}
+
+// --- the tree
+
+TEST( Dir, findsEntitiesByTheirFullNames ) {
+   Ptr root = new Dir( "" ), sub = new Dir( "sub" );
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   root->entryIs( sub );
+   sub->entryIs( ports );
+   Ptr port = ports->newIntfConfig( "Ethernet3/1" ); // with a "/" of its own
+   for( Ptr< Entity > e : { Ptr< Entity >( sub ), Ptr< Entity >( ports ), Ptr< Entity >( port ) } )
+      EXPECT_EQ( root->entity( e->fullName() ), e ) << e->fullName();
+   EXPECT_EQ( port->fullName(), "sub/ports/Ethernet3/1" );
+   for( char const * nowhere : { "su", "sub/Ethernet3/1", "sub/ports/Ethernet3", "sub/ports/none" } )
+      EXPECT_EQ( root->entity( nowhere ), nullptr ) << nowhere;
+
+   Ptr other = new EthPhyIntfConfigDir( "ports" );
+   sub->entryIs( other );
+   EXPECT_EQ( ports->parent(), nullptr );
+   EXPECT_EQ( other->parent(), sub );
+   root = nullptr;
+   EXPECT_EQ( sub->parent(), nullptr );
+   EXPECT_EQ( other->fullName(), "sub/ports" );
+}
+
+} // namespace

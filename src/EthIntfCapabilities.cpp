@@ -15,8 +15,8 @@ constexpr Rows rows{ std::array{
    values< X, AutonegMode, AutonegCapabilities, &X::phyAnegCapsIs, &X::phyAnegCapsDel,
            &X::NotifieeConst::onPhyAnegCaps >( 260, "phyAnegCaps" ) } };
 
-constexpr Rows dirRows{ std::array{
-   owned< Dir, X, &X::intfId, &Dir::NotifieeConst::onEthIntfCapabilities >(
+constexpr Rows dirRows{
+   std::array{ owned< Dir, X, &X::intfId, &Dir::NotifieeConst::onEthIntfCapabilities >(
       258, "ethIntfCapabilities" ) } };
 
 using Types = TypeList< X, Dir >;

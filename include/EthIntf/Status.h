@@ -80,7 +80,7 @@ public:
    }
    virtual Kiv::String8 macLayerAdditionalStatusDel( Kiv::String8 key );
    virtual Kiv::String8
-   macLayerAdditionalStatusDel( Kiv::ValueMap< Kiv::String8, Kiv::String8 >::Iterator & );
+   macLayerAdditionalStatusDel( Kiv::ValueMap< Kiv::String8, Kiv::String8 >::Iterator const & );
    void macLayerAdditionalStatusDelAll() { macLayerAdditionalStatus_.delAll(); }
    virtual void macLayerAdditionalStatusNotify( Kiv::String8 key ) const;
    // Add to the count, and hand back the new one.
@@ -222,7 +222,7 @@ public:
    }
    EthFecCapabilitySet phyFecCapabilitiesDel( EthSpeed key );
    EthFecCapabilitySet
-   phyFecCapabilitiesDel( Kiv::ValueMap< EthFecCapabilitySet, EthSpeed >::Iterator & );
+   phyFecCapabilitiesDel( Kiv::ValueMap< EthFecCapabilitySet, EthSpeed >::Iterator const & );
    void phyFecCapabilitiesDelAll() { phyFecCapabilities_.delAll(); }
    void phyFecCapabilitiesNotify( EthSpeed key ) const;
    void fecBypassCapabilitiesIs( EthFecBypassCapabilitySet );
@@ -231,7 +231,8 @@ public:
       mediaFecStandard_.make( key, value );
    }
    EthFecEncoding mediaFecStandardDel( EthSpeed key );
-   EthFecEncoding mediaFecStandardDel( Kiv::ValueMap< EthFecEncoding, EthSpeed >::Iterator & );
+   EthFecEncoding
+   mediaFecStandardDel( Kiv::ValueMap< EthFecEncoding, EthSpeed >::Iterator const & );
    void mediaFecStandardDelAll() { mediaFecStandard_.delAll(); }
    void mediaFecStandardNotify( EthSpeed key ) const;
    void rawPhyLinkStatusIs( LinkStatus );
@@ -240,7 +241,7 @@ public:
       loopbackModeSupported_.make( key, value );
    }
    bool loopbackModeSupportedDel( LoopbackMode key );
-   bool loopbackModeSupportedDel( Kiv::ValueMap< bool, LoopbackMode >::Iterator & );
+   bool loopbackModeSupportedDel( Kiv::ValueMap< bool, LoopbackMode >::Iterator const & );
    void loopbackModeSupportedDelAll() { loopbackModeSupported_.delAll(); }
    void loopbackModeSupportedNotify( LoopbackMode key ) const;
    void loopbackModeIs( LoopbackMode );
@@ -336,7 +337,8 @@ bool linkModeSupportedByCapabilities( EthLinkMode, EthLinkModeSet linkModeCaps,
                                       AutonegCapabilities autonegCaps,
                                       AutonegCapabilities phyAutonegCaps );
 
-Kiv::Ptr< EthPhyIntfStatus > ethPhyIntfStatusFactory( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig,
+Kiv::Ptr< EthPhyIntfStatus >
+ethPhyIntfStatusFactory( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig,
                          U32 genId, Ostel::EthAddr const & burnedInAddr,
                          EthPhyRelativeIfindex relativeIfindex );
 

@@ -60,7 +60,7 @@ IntfForwardingModel X::forwardingModelInputsDel( Kiv::String8 key ) {
    return forwardingModelInputs_.del( key );
 }
 IntfForwardingModel
-X::forwardingModelInputsDel( Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >::Iterator & at ) {
+X::forwardingModelInputsDel( Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >::Iterator const & at ) {
    return forwardingModelInputs_.del( at );
 }
 void X::forwardingModelInputsNotify( Kiv::String8 key ) const {

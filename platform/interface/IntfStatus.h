@@ -84,7 +84,7 @@ public:
    }
    virtual IntfForwardingModel forwardingModelInputsDel( Kiv::String8 key );
    virtual IntfForwardingModel
-   forwardingModelInputsDel( Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >::Iterator & );
+   forwardingModelInputsDel( Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >::Iterator const & );
    void forwardingModelInputsDelAll() { forwardingModelInputs_.delAll(); }
    virtual void forwardingModelInputsNotify( Kiv::String8 key ) const;
    virtual void mtuIs( U32 );

@@ -1,12 +1,15 @@
 // Replicates one entity over one stream: observes it like any other observer, sends its changes, and
 // applies those that arrive through the entity's own operations.
+//
+// Between two moments at which both streams are drained, one side writes a given attribute, or a
+// given collection. Then, however little room there is on the way, both ends agree in every logged
+// attribute once the streams are drained again.
 #pragma once
 
 #include <kiv/AttrLogRecord.h>
 #include <kiv/Collections.h>
 
 #include <bitset>
-#include <set>
 
 namespace Kiv {
 
@@ -19,7 +22,7 @@ public:
    enum Flag : U32 {
       readOnly = 0x4,           // a local change is refused
       readOnlyProxy = 0x8,      // a change by the peer is refused
-      muted = 0x20 | 0x100,     // either: nothing is sent
+      held = 0x20 | 0x100,      // either: nothing is sent
       ignoring = 0x2000,        // notifications are ignored
       onDemand = 0x100000,      // sends at once whenever there is room; else in turn with the others
       outputEnabled = 0x4000000,
@@ -35,11 +38,11 @@ public:
 
    Ptr< NboAttrLog::Out > const & out() const { return out_; }
    U32 flags() const { return flags_; }
-   // Output that was muted begins again with the entity's whole state.
+   // What has changed while output was off follows when it is on again.
    void notificationFlagsIs( U32 );
    NboAttrLog::EntityId entityId() const { return id_; }
-   // Whether something is still to be sent.
-   bool hasDirtyAttributes() const { return static_cast< bool >( flow_ ); }
+   // Whether something is due to be sent.
+   bool hasDirtyAttributes() const { return flow_ && !muted(); }
 
    // Applies a record of that attribute; with "answer", applies nothing and sends what the entity
    // holds instead.
@@ -51,89 +54,111 @@ public:
 
    // --- for the demultiplexer
 
-   enum class Sent { written, noRoom, noEntity };
+   enum class Sent {
+      written, // or nothing to write
+      noRoom,
+      noEntity // on this stream that a record must name
+   };
 
-   // Sends what is due, as far as it goes.
-   Sent handleAttrFlowOut();
-   // Announces the entity as one without a parent on the stream.
-   void announceOrphan();
+   // Sends what is due, as far as it goes. An entity that a record must name may be on its way with
+   // others; on the last turn, after them, it is announced by itself if it can be.
+   Sent handleAttrFlowOut( bool last );
+   // The whole state is due.
+   void mount();
+   // The peer's whole state is on its way, perhaps to an older copy of it.
+   void expectState( bool olderCopy );
    void bind( NboAttrLog::EntityId id ) { id_ = id; }
-   // The whole state follows; the peer may hold an older one.
-   void resync();
-   // The peer has lost its copy of that entity: references to it wait until it is back.
-   void referenceLost( Entity const & );
-   bool queued = false;
+   // Takes the entity and all that it owns off the stream.
+   void unmount();
+   // Follows the entity no longer.
+   void detach();
+
+   bool queued = false;  // its pass is due
+   bool waiting = false; // for an entity to appear on the stream
+   bool knowsBaseOnly = false; // the peer's entity is of a type derived from the one known here
 
 private:
    using Place = unsigned; // among the logged attributes
    static constexpr std::size_t maxAttributes = 128;
+   // A single attribute, without a key; or the member of a collection.
+   using Item = std::pair< Place, LogKey >;
 
    // What is still to be sent of a collection.
    struct CollectionOut {
-      bool transfer = false; // the whole of it is due
+      bool transfer = false; // of the whole of it
       bool begun = false;
-      LogKey last;                    // that has been sent of it
+      LogKey last;                    // that the transfer has passed
       std::map< LogKey, bool > dirty; // whether the peer's member goes first
-   };
-   struct Piece {
-      std::size_t sent = 0;
-      bool aborted = false;
    };
    // All that is still to be sent; gone when nothing is.
    struct FlowOut {
-      bool orphan = false;                                   // the entity is to be announced
-      enum { none, begin, sending } state = none;            // of the transfer of its whole state
-      std::bitset< maxAttributes > dirty;                    // single values and references
+      enum { none, due, open } state = none;  // of the transfer of the whole state
+      std::bitset< maxAttributes > dirty;     // single attributes
       std::map< Place, CollectionOut > collections;
-      std::map< std::pair< Place, LogKey >, Piece > pieces;  // texts that are half sent
    };
-   // What is expected of the peer.
+   // What the peer has begun to send.
    struct FlowIn {
-      std::bitset< maxAttributes > unseen;           // in an open transfer of the whole state
-      std::map< Place, std::set< LogKey > > sweeps;  // members that an open transfer has not named
-      std::map< std::pair< Place, LogKey >, std::string > pieces;
+      std::bitset< maxAttributes > transfers;
+      // Of the attributes in transfer: what an older copy holds and the peer has not named, and what
+      // has changed here meanwhile, so that the value on its way is out of date.
+      enum Origin { olderCopy, changedHere };
+      std::map< Item, Origin > items;
+      std::map< Item, std::string > texts; // that have come in part
    };
    // The one change that is being applied: its own notification is not sent back.
    struct Echo {
-      Attribute const * attribute = nullptr;
+      AttributeId attribute = 0;
       LogKey key;
    };
 
    std::vector< Attribute const * > const & logged() const { return entity_.info().type()->logged; }
    Place place( Attribute const & ) const;
-   bool sends() const { return !( flags_ & muted ) && flags_ & outputEnabled && id_; }
-   FlowOut & flow();
+   bool muted() const { return flags_ & held || !( flags_ & outputEnabled ); }
+   template< class F > void eachMemberAdapter( F ) const;
    std::string const & initial( Place ) const;
    bool isInitial( Place ) const;
-   void resetToInitial( Place );
-   void mark( Place, LogKey const &, bool removed );
-   void markState( bool whole );
 
-   // No key stands for a single attribute.
+   FlowOut & flow();
+   void markState( bool whole );
+   void mark( Place, LogKey const & );
    void sendChange( Attribute const &, LogKey const & );
-   Sent send( Place, LogKey const & = {}, bool whole = false );
-   Sent sendValue( Place, LogKey const & );
-   Sent sendReference( Attribute const &, LogKey const &, Entity const * );
-   Sent sendOwned( Attribute const &, LogKey const &, bool whole );
+   template< class F >
+   Sent write( AttributeId, F payload, U8 fixedLength = 0, U32 announcementWord = 0 );
+   Sent send( Place, LogKey const &, bool whole, bool last );
+   Sent sendCollection( Place, CollectionOut &, bool last );
+   Sent sendValue( Attribute const &, LogKey const & );
+   Sent sendReference( Attribute const &, LogKey const &, Entity const *, bool last );
+   Sent sendOwned( Attribute const &, Entity & member, bool whole, bool last );
    Sent sendRemoval( Attribute const &, LogKey const & );
-   Sent sendCollection( Place, CollectionOut & );
-   Sent sendMarker( Attribute const &, NboAttrLog::Marker, LogKey const & = {} );
+   Sent sendMarker( Attribute const &, NboAttrLog::Marker );
    Sent sendSyncMode( U32 );
-   Sent sendOrphan();
-   bool announceArguments( Entity const & );
+   Sent sendOrphan( bool last );
+   Sent reach( Entity const &, bool last, bool isArgument = false );
+   Sent reachArguments( Entity const &, bool last );
    void writeArguments( Entity const & );
 
-   AttributeId unwrap( AttributeId, NboAttrLog::In & );
-   void applyValue( Attribute const &, NboAttrLog::In &, bool answer );
-   void applyMember( Attribute const &, NboAttrLog::In &, bool removed, bool answer );
-   LogKey applyOwned( Attribute const &, Members &, NboAttrLog::In &, bool answer );
+   AttributeId unwrap( AttributeId, NboAttrLog::In &, std::size_t & behindKey );
+   void releaseFlowIn();
+   LogKey keyIn( Attribute const &, NboAttrLog::In &, bool removed ) const;
+   void applyValue( Attribute const &, NboAttrLog::In & );
+   void applyReference( Attribute const &, NboAttrLog::In & );
+   void applyRemoval( Attribute const &, NboAttrLog::In &, std::size_t behindKey );
+   void applyValueMember( Attribute const &, NboAttrLog::In &, std::size_t behindKey );
+   void applyReferenceMember( Attribute const &, NboAttrLog::In &, std::size_t behindKey );
+   void applyOwnedMember( Attribute const &, NboAttrLog::In &, std::size_t behindKey );
    void applyMarker( NboAttrLog::In & );
-   void applySyncMode( U32 );
-   std::optional< std::string > assemble( Place, LogKey const &, std::string_view piece );
+   void applySyncMode( NboAttrLog::In & );
+   Ptr< Entity > referredIn( Attribute const &, NboAttrLog::In &, NboAttrLog::EntityId & );
+   void sendLostReferences( NboAttrLog::In & );
    template< class F > void applying( Attribute const &, LogKey const &, F change );
-   void seen( Place, LogKey const & );
+   FlowIn & flowIn();
+   void openTransfer( Place, bool olderCopy );
+   void closeTransfer( Place );
+   void dropTransfer( Place );
+   bool accepts( Item const & );
+   bool isComplete( Item const &, NboAttrLog::In &, std::string & whole );
 
-   Entity & entity_;
+   Entity & entity_; // while there is a notifier
    Ptr< NboAttrLog::Out > const out_;
    NboAttrLog::EntityId id_ = NboAttrLog::noId;
    U32 flags_;

@@ -1,4 +1,5 @@
 #include <kiv/AttrLogDemuxer.h>
+#include <kiv/OnExit.h>
 
 #include <cerrno>
 #include <cstring>
@@ -14,21 +15,31 @@ namespace {
    throw Exception( std::string( what ) + ": " + std::strerror( errno ) );
 }
 
-// The entities that peers have offered, weakly, by their types and constructor arguments: a peer that
-// comes back finds its own again.
-struct Replica : PtrInterface::NotifieeConst {
-   Replica( Ptr< Entity > const & entity, Ptr< Out > const & from ) : from( from ) {
+// An entity that a peer has offered. It can be taken up again when that connection has gone.
+struct Offered : PtrInterface::NotifieeConst {
+   Offered( Ptr< Entity > const & entity, Ptr< Out > const & from ) : from( from ) {
       isRegisteredNotifieeIs( false );
       isWeakReferenceIs( true );
       notifierIs( entity );
    }
-   Ptr< Out > const from; // without a demultiplexer when that connection has gone
+   Ptr< Out > const from;
 };
-using Replicas = std::map< std::string, Ptr< Replica > >;
 
-Replicas & replicas() {
-   static Replicas & all = *new Replicas;
+// By peer, type and constructor arguments.
+std::map< std::string, Ptr< Offered > > & offered() {
+   static auto & all = *new std::map< std::string, Ptr< Offered > >;
    return all;
+}
+
+bool isFree( Offered const & earlier ) {
+   return earlier.notifier() && !earlier.from->demuxer();
+}
+
+void purgeOffered() {
+   static std::size_t due = 64; // not every time: peers may offer very many
+   if( offered().size() < due ) return;
+   std::erase_if( offered(), []( auto const & o ) { return !o.second->notifier(); } );
+   due = std::max< std::size_t >( 64, 2 * offered().size() );
 }
 
 } // namespace
@@ -45,135 +56,179 @@ Demuxer::~Demuxer() {
 }
 
 void Demuxer::close() {
+   if( socket_ < 0 ) return;
+   ::close( std::exchange( socket_, -1 ) );
    out_->demuxerDel();
-   queue_.clear();
-   waiting_.clear();
-   for( auto const & [ id, adapter ] : std::exchange( adapters_, {} ) ) adapter->notifierIs( nullptr );
-   if( socket_ >= 0 ) ::close( std::exchange( socket_, -1 ) );
+   // Entities may end with their adapters; none of the others is to hear of that.
+   std::vector< Ptr< Entity > > entities;
+   auto leave = [ & ]( Ptr< Adapter > const & adapter ) {
+      entities.push_back( adapter->notifier() );
+      adapter->detach();
+   };
+   for( auto const & [ id, adapter ] : std::exchange( adapters_, {} ) ) leave( adapter );
+   for( auto const & adapter : std::exchange( queue_, {} ) ) leave( adapter );
+   for( auto const & adapter : std::exchange( waiting_, {} ) ) leave( adapter );
 }
 
-Ptr< Entity::KivNboAttrLogSa > Demuxer::mount( Ptr< Entity > const & entity ) {
+// --- the entities on the stream
+
+Ptr< Demuxer::Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
+   if( socket_ < 0 ) return {};
    Ptr adapter = entity->kivNboAttrLogSa( out_ );
    if( !adapter ) {
       adapter = new Adapter( *entity, *this, Adapter::defaultFlags );
-      adapter->announceOrphan();
+      adapter->mount();
    }
    return adapter;
 }
 
-Ptr< Entity > Demuxer::entityIfKnown( EntityId id ) const {
-   auto found = adapters_.find( id );
-   return found == adapters_.end() ? nullptr : found->second->notifier();
+void Demuxer::unmount( Ptr< Entity > const & entity ) {
+   if( Ptr adapter = entity->kivNboAttrLogSa( out_ ) ) adapter->unmount();
 }
 
-Ptr< Entity > Demuxer::entity( EntityId id ) const {
-   if( Ptr< Entity > known = entityIfKnown( id ) ) return known;
+Ptr< Demuxer::Adapter > Demuxer::adapter( EntityId id ) const {
+   auto found = adapters_.find( id );
+   if( found != adapters_.end() ) return found->second;
    if( id > ( id & ofPeer ? newestOfPeer_ : nextId_ - idStep ) )
       throw AttrLogRecordException( "unknown entity identifier " + std::to_string( id ) );
    return {};
 }
 
-void Demuxer::reactorIs( EntityId id, Ptr< Adapter > const & adapter ) {
-   if( adapter->entityId() != id ) adapters_.erase( adapter->entityId() );
+Ptr< Entity > Demuxer::entity( EntityId id ) const {
+   Ptr adapter = this->adapter( id );
+   return adapter ? adapter->notifier() : nullptr;
+}
+
+std::string Demuxer::offerName( Entity const & entity ) const {
+   return std::string( peerName_ ) + ' ' + describeArguments( entity );
+}
+
+bool Demuxer::isLeftBehind( Entity const & entity ) const {
+   auto found = offered().find( offerName( entity ) );
+   if( found != offered().end() && found->second->notifier().get() == &entity )
+      return isFree( *found->second );
+   Ptr owner = entity.parent();
+   return owner && isLeftBehind( *owner );
+}
+
+Ptr< Demuxer::Adapter > Demuxer::adopt( EntityId id, Entity & entity, U32 flags ) {
+   Ptr adapter = new Adapter( entity, *this, flags );
+   adapter->isWeakReferenceIs( false ); // the peer may refer to it as long as its own one lives
+   newestOfPeer_ = id;
+   reactorIs( id, *adapter );
+   return adapter;
+}
+
+void Demuxer::reactorIs( EntityId id, Adapter & adapter ) {
    if( id == nextId_ ) nextId_ += idStep;
-   if( id & ofPeer ) newestOfPeer_ = std::max( newestOfPeer_, id );
-   adapter->bind( id );
-   adapters_[ id ] = adapter;
-   // what has waited for an entity looks again
-   for( auto const & waiting : std::exchange( waiting_, {} ) ) schedule( *waiting );
+   adapter.bind( id );
+   adapters_[ id ] = &adapter;
+   retryWaiting();
 }
 
 void Demuxer::reactorDel( Adapter & adapter, bool tellPeer ) {
    Ptr< Adapter > self = &adapter;
-   if( tellPeer && adapter.entityId() ) ended_.push_back( adapter.entityId() );
-   adapters_.erase( adapter.entityId() );
-   std::erase( queue_, self );
-   std::erase( waiting_, self );
-   adapter.notifierIs( nullptr );
+   if( adapters_.erase( adapter.entityId() ) && tellPeer ) tell( adapter.entityId() );
+   adapter.detach();
 }
 
+// --- sending
+
 void Demuxer::schedule( Adapter & adapter ) {
-   if( std::exchange( adapter.queued, true ) ) return;
-   queue_.push_back( &adapter );
+   if( !std::exchange( adapter.queued, true ) ) queue_.push_back( &adapter );
 }
 
 bool Demuxer::outputPending() const {
-   return socket_ >= 0 && ( out_->buffer().size() || !queue_.empty() || !ended_.empty() );
+   return socket_ >= 0 && peerReads_ && ( out_->buffer().size() || !idle() || !notices_.empty() );
 }
 
 void Demuxer::runPasses() {
-   while( !ended_.empty() && out_->hasSufficientBuffer() ) {
-      Record record( *out_, ended_.back(), Control::ended );
-      record.commit();
-      ended_.pop_back();
-   }
-   while( !queue_.empty() && out_->hasSufficientBuffer() ) {
-      Ptr< Adapter > adapter = queue_.front();
-      Adapter::Sent sent = adapter->handleAttrFlowOut();
-      if( sent == Adapter::Sent::noRoom ) break;
-      queue_.pop_front();
-      adapter->queued = false;
-      if( sent == Adapter::Sent::noEntity ) waiting_.push_back( adapter );
+   while( out_->hasSufficientBuffer() ) {
+      if( !notices_.empty() ) {
+         auto [ id, lostReference ] = notices_.front();
+         Record record( *out_, id, lostReference ? Control::lost : Control::ended );
+         if( lostReference ) write( *out_, lostReference );
+         record.commit();
+         notices_.pop_front();
+      } else if( !queue_.empty() ) {
+         Ptr< Adapter > adapter = queue_.front();
+         Adapter::Sent sent = adapter->handleAttrFlowOut( last_ );
+         if( sent == Adapter::Sent::noRoom ) return;
+         queue_.pop_front();
+         adapter->queued = false;
+         if( sent == Adapter::Sent::noEntity && !std::exchange( adapter->waiting, true ) )
+            waiting_.push_back( adapter );
+         retry_ |= sent == Adapter::Sent::noEntity && !last_;
+      } else {
+         last_ = std::exchange( retry_, false );
+         if( !last_ ) return;
+         for( auto const & adapter : std::exchange( waiting_, {} ) ) {
+            adapter->waiting = false;
+            schedule( *adapter );
+         }
+      }
    }
 }
 
 void Demuxer::handleWritable() {
-   Ptr< Demuxer > self = this;
    Buffer & buffer = out_->buffer();
-   while( socket_ >= 0 ) {
+   while( socket_ >= 0 && peerReads_ ) {
       runPasses();
       if( !buffer.size() ) return;
       ssize_t n = ::send( socket_, buffer.data(), buffer.size(), MSG_NOSIGNAL );
-      if( n < 0 ) {
-         if( errno == EINTR ) continue;
-         if( errno == EAGAIN || errno == EWOULDBLOCK ) return;
-         close(); // the peer has gone; reading says so too
-         return;
-      }
-      buffer.dropFront( n );
+      if( n >= 0 ) buffer.dropFront( n );
+      else if( errno == EAGAIN || errno == EWOULDBLOCK ) return;
+      else if( errno != EINTR ) peerReads_ = false; // reading will tell that it has gone
+   }
+}
+
+// --- receiving
+
+template< class F > void Demuxer::guarded( F handle ) {
+   try {
+      handle();
+   } catch( ... ) {
+      if( !firstError_ ) firstError_ = std::current_exception();
    }
 }
 
 bool Demuxer::handleReadable() {
+   if( reading_ ) return true; // an observer asks; the call that has told it goes on reading
    Ptr< Demuxer > self = this;
-   std::exception_ptr firstError;
-   auto guarded = [ & ]( auto handle ) {
-      try {
-         handle();
-      } catch( ... ) {
-         if( !firstError ) firstError = std::current_exception();
-      }
-   };
+   reading_ = true;
+   OnExit done{ [ this ] { reading_ = false; } };
    while( socket_ >= 0 ) {
       constexpr std::size_t chunk = 1 << 16;
       std::size_t before = in_.size();
       ssize_t n = ::recv( socket_, in_.claim( chunk ), chunk, 0 );
+      int error = errno;
       in_.truncate( before + std::max< ssize_t >( n, 0 ) );
-      if( n < 0 && errno == EINTR ) continue;
-      if( n < 0 && ( errno == EAGAIN || errno == EWOULDBLOCK ) ) break;
-      if( n <= 0 ) {
-         close();
-         break;
-      }
-      // An oversized frame is passed over as it arrives.
-      for( ;; ) {
-         std::size_t skipped = std::min( skip_, in_.size() );
-         in_.dropFront( skipped );
-         skip_ -= skipped;
-         if( in_.size() < sizeof( U32 ) ) break;
-         std::size_t length = In( in_.view() ).nextU32();
-         if( length > maxFrame ) {
-            skip_ = sizeof( U32 ) + length;
-            guarded( [] { throw AttrLogRecordException( "oversized attribute-log frame" ); } );
-            continue;
-         }
-         if( in_.size() < sizeof( U32 ) + length ) break;
-         guarded( [ & ] { handleFrame( in_.view().substr( sizeof( U32 ), length ) ); } );
-         in_.dropFront( sizeof( U32 ) + length );
-      }
+      if( n > 0 ) handleFrames();
+      else if( n < 0 && error == EINTR ) continue;
+      else if( n < 0 && ( error == EAGAIN || error == EWOULDBLOCK ) ) break;
+      else close();
    }
-   if( firstError ) std::rethrow_exception( firstError );
+   if( firstError_ ) std::rethrow_exception( std::exchange( firstError_, nullptr ) );
    return socket_ >= 0;
+}
+
+void Demuxer::handleFrames() {
+   for( ;; ) {
+      // An oversized frame is passed over as it arrives.
+      std::size_t skipped = std::min< U64 >( skip_, in_.size() );
+      in_.dropFront( skipped );
+      skip_ -= skipped;
+      if( in_.size() < sizeof( U32 ) ) return;
+      U64 size = sizeof( U32 ) + U64( In( in_.view() ).nextU32() );
+      if( size > maxFrame ) {
+         skip_ = size;
+         guarded( [] { throw AttrLogRecordException( "oversized attribute-log frame" ); } );
+         continue;
+      }
+      if( in_.size() < size ) return;
+      guarded( [ & ] { handleFrame( in_.view().substr( sizeof( U32 ), size - sizeof( U32 ) ) ); } );
+      in_.dropFront( size );
+   }
 }
 
 void Demuxer::handleFrame( std::string_view frame ) {
@@ -193,16 +248,9 @@ void Demuxer::handleFrame( std::string_view frame ) {
 
    if( id == orphanId && attribute == Control::orphan ) {
       handleOrphan( payload );
-      return;
-   }
-   Ptr< Entity > entity = this->entity( id );
-   if( !entity ) return; // it has ended
-   Ptr< Adapter > adapter = adapters_.at( id );
-   if( attribute == Control::ended ) {
-      reactorDel( *adapter, false );
-      for( auto const & [ otherId, other ] : adapters_ ) other->referenceLost( *entity );
-   } else {
-      adapter->handleAttrDeserialization( attribute, payload );
+   } else if( Ptr adapter = this->adapter( id ) ) { // it may have ended
+      if( attribute == Control::ended ) reactorDel( *adapter, false );
+      else adapter->handleAttrDeserialization( attribute, payload );
    }
 }
 
@@ -212,25 +260,30 @@ void Demuxer::handleOrphan( In & in ) {
    };
    section( 1 );
    KivType const * type = nullptr; // the most derived one known here
-   for( Name name = in.nextString(); !name.empty(); name = in.nextString() )
-      if( !type ) type = KivType::typeNode( name );
+   bool isBase = false;
+   for( Name name = in.nextString(); !name.empty(); name = in.nextString() ) {
+      if( type ) continue;
+      type = KivType::typeNode( name );
+      isBase |= !type;
+   }
    section( 3 );
    In arguments( in.nextBytes( in.nextU32() ), this );
    section( 4 );
    EntityId id = readId( in );
    in.needEnd();
    if( !type || !type->info.create ) throw AttrLogRecordException( "an entity of an unknown type" );
-   if( !( id & 1 ) || !( id & ofPeer ) || id <= newestOfPeer_ )
-      throw AttrLogRecordException( "an entity identifier that cannot be new" );
-
+   if( !isNew( id ) ) throw AttrLogRecordException( "an entity identifier that cannot be new" );
    Ptr< Entity > entity = type->info.create( arguments );
-   std::erase_if( replicas(), []( auto const & r ) { return !r.second->notifier(); } );
-   Ptr< Replica > & replica = replicas()[ describeArguments( *entity ) ];
-   if( replica && !replica->from->demuxer() ) entity = replica->notifier();
-   replica = new Replica( entity, out_ );
+   if( !isBase ) arguments.needEnd();
 
-   Ptr adapter = new Adapter( *entity, *this, Adapter::defaultFlags );
-   reactorIs( id, adapter );
+   purgeOffered();
+   Ptr< Offered > & earlier = offered()[ offerName( *entity ) ];
+   bool olderCopy = earlier && isFree( *earlier ) && !earlier->notifier()->kivNboAttrLogSa( out_ );
+   if( olderCopy ) entity = earlier->notifier();
+   Ptr adapter = adopt( id, *entity, Adapter::defaultFlags );
+   adapter->knowsBaseOnly = isBase;
+   adapter->expectState( olderCopy );
+   earlier = new Offered( entity, out_ );
    if( onEntity ) onEntity( entity );
 }
 

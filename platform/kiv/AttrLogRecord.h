@@ -27,6 +27,7 @@ inline constexpr AttributeId ended = 5;       // the entity has ended
 inline constexpr AttributeId syncMode = 135;  // 2 opens the transfer of an entity's state, 1 ends it
 inline constexpr AttributeId orphan = 136;    // announces an entity without a parent on the stream
 inline constexpr AttributeId marker = 137;    // of a collection's transfer
+inline constexpr AttributeId lost = 138;      // a reference in an attribute: its entity had ended
 inline constexpr AttributeId wrapped = 144;   // a member record behind a prefix to pass over
 } // namespace Control
 
@@ -35,10 +36,10 @@ enum class Marker : U8 { begin, abort, commit };
 // In the record that announces the adapter of an owned member.
 inline constexpr U32 announcement = 151;
 
-inline constexpr std::size_t headerSize = 22;
 inline constexpr std::size_t maxFrame = 1 << 17;
-// A longer text travels in several records.
+// A longer text travels in several records, and one that is longer still not at all.
 inline constexpr std::size_t maxPiece = 1 << 15;
+inline constexpr std::size_t maxText = 1 << 24;
 
 inline void writeId( Out & out, EntityId id ) {
    write( out, static_cast< U32 >( id ) );

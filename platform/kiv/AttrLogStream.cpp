@@ -11,7 +11,7 @@ void In::throwLeftOver() {
 }
 
 Ptr< Entity > In::nextEntity() {
-   U64 id = nextU64();
+   EntityId id = readId( *this );
    return demuxer_ ? demuxer_->entity( id ) : nullptr;
 }
 

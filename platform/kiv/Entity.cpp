@@ -130,8 +130,10 @@ void Entity::handleZeroRef() const {
    // one reference keeps it whole. Who takes another one keeps it, empty, a while longer.
    auto self = const_cast< Entity * >( this );
    newRef();
-   self->zeroReferencesIs( true );
-   for( Members * m = members_; m; m = m->nextOfOwner() ) m->ownerEnds();
+   try {
+      self->zeroReferencesIs( true );
+      for( Members * m = members_; m; m = m->nextOfOwner() ) m->ownerEnds();
+   } catch( ... ) {} // nobody is left to take what an exception hook throws
    if( references() > 1 ) {
       deleteRef();
       return;

@@ -1,5 +1,6 @@
 // Reactors: counted objects that watch entities and act on their changes, without being entities
-// themselves. They have no name, no observers and no attribute log, but a table like every other type.
+// themselves. They have no name, no observers and no attribute log, but a table like every other
+// type.
 #pragma once
 
 #include <kiv/Rows.h>
@@ -10,7 +11,7 @@ namespace Kiv {
 class GenericIfPtrInterface : public GenericIf {
 public:
    GenericIfPtrInterface( Ptr< PtrInterface > const & object, TypeInfo const & type, bool isConst )
-       : GenericIf( type, isConst ), object_( object ) {}
+      : GenericIf( type, isConst ), object_( object ) {}
 
    Ptr< PtrInterface > obj() const { return object_; }
 

@@ -15,18 +15,17 @@ struct ForcedMode {
    Flag flag;
 };
 // In the order in which a port prefers them: 40 Gbit/s comes after 10, half duplex last.
-constexpr ForcedMode preferred[] = {
-   { linkModeForced100GbpsFull, &Set::mode100GbpsFull },
-   { linkModeForced50GbpsFull, &Set::mode50GbpsFull },
-   { linkModeForced25GbpsFull, &Set::mode25GbpsFull },
-   { linkModeForced10GbpsFull, &Set::mode10GbpsFull },
-   { linkModeForced40GbpsFull, &Set::mode40GbpsFull },
-   { linkModeForced1GbpsFull, &Set::mode1GbpsFull },
-   { linkModeForced100MbpsFull, &Set::mode100MbpsFull },
-   { linkModeForced10MbpsFull, &Set::mode10MbpsFull },
-   { linkModeForced1GbpsHalf, &Set::mode1GbpsHalf },
-   { linkModeForced100MbpsHalf, &Set::mode100MbpsHalf },
-   { linkModeForced10MbpsHalf, &Set::mode10MbpsHalf } };
+constexpr ForcedMode preferred[] = { { linkModeForced100GbpsFull, &Set::mode100GbpsFull },
+                                     { linkModeForced50GbpsFull, &Set::mode50GbpsFull },
+                                     { linkModeForced25GbpsFull, &Set::mode25GbpsFull },
+                                     { linkModeForced10GbpsFull, &Set::mode10GbpsFull },
+                                     { linkModeForced40GbpsFull, &Set::mode40GbpsFull },
+                                     { linkModeForced1GbpsFull, &Set::mode1GbpsFull },
+                                     { linkModeForced100MbpsFull, &Set::mode100MbpsFull },
+                                     { linkModeForced10MbpsFull, &Set::mode10MbpsFull },
+                                     { linkModeForced1GbpsHalf, &Set::mode1GbpsHalf },
+                                     { linkModeForced100MbpsHalf, &Set::mode100MbpsHalf },
+                                     { linkModeForced10MbpsHalf, &Set::mode10MbpsHalf } };
 
 Kiv::Ptr< EthPhyIntfConfig const > configOf( EthPhyIntfStatus const & status ) {
    return Kiv::ptrCast< EthPhyIntfConfig const >( status.intfConfig() );
@@ -39,17 +38,17 @@ bool linkModeSupportedByCapabilities( EthLinkMode mode, EthLinkModeSet linkModeC
                                       AutonegCapabilities autonegCaps,
                                       AutonegCapabilities phyAutonegCaps ) {
    switch( mode ) {
-   case linkModeAutoneg:
-      return autonegCaps.mode != anegModeUnknown &&
-             ( phyAutonegCaps.mode != anegModeClause73 || linkModeCaps.mode100GbpsFull ||
-               linkModeCaps.mode50GbpsFull || linkModeCaps.mode25GbpsFull );
-   case linkModeAuto40GbpsFull: return phyAutonegCaps.mode == anegModeClause73;
-   case linkMode10MbpsFull: return forcedLinkModeCaps.mode10MbpsFull;
-   case linkMode100MbpsFull: return forcedLinkModeCaps.mode100MbpsFull;
-   default:
-      for( auto [ forced, flag ] : preferred )
-         if( forced == mode ) return linkModeCaps.*flag;
-      return true;
+      case linkModeAutoneg:
+         return autonegCaps.mode != anegModeUnknown &&
+                ( phyAutonegCaps.mode != anegModeClause73 || linkModeCaps.mode100GbpsFull ||
+                  linkModeCaps.mode50GbpsFull || linkModeCaps.mode25GbpsFull );
+      case linkModeAuto40GbpsFull: return phyAutonegCaps.mode == anegModeClause73;
+      case linkMode10MbpsFull: return forcedLinkModeCaps.mode10MbpsFull;
+      case linkMode100MbpsFull: return forcedLinkModeCaps.mode100MbpsFull;
+      default:
+         for( auto [ forced, flag ] : preferred )
+            if( forced == mode ) return linkModeCaps.*flag;
+         return true;
    }
 }
 
@@ -73,11 +72,11 @@ bool EthPhyIntfStatus::autonegActive() const {
    if( !config ) return false;
    AutonegMode mode = autonegStatus_.mode;
    switch( config->linkModeLocal() ) {
-   case linkModeAutoneg: return true;
-   case linkModeUnknown:
-      return mode == anegModeClause28 || mode == anegModeClause37 || mode == anegModeClause73;
-   case linkModeAuto40GbpsFull: return mode == anegModeClause73;
-   default: return false;
+      case linkModeAutoneg: return true;
+      case linkModeUnknown:
+         return mode == anegModeClause28 || mode == anegModeClause37 || mode == anegModeClause73;
+      case linkModeAuto40GbpsFull: return mode == anegModeClause73;
+      default: return false;
    }
 }
 

@@ -77,7 +77,7 @@ Kiv::String8 X::macLayerAdditionalStatusDel( Kiv::String8 key ) {
    return macLayerAdditionalStatus_.del( key );
 }
 Kiv::String8
-X::macLayerAdditionalStatusDel( Kiv::ValueMap< Kiv::String8, Kiv::String8 >::Iterator & at ) {
+X::macLayerAdditionalStatusDel( Kiv::ValueMap< Kiv::String8, Kiv::String8 >::Iterator const & at ) {
    return macLayerAdditionalStatus_.del( at );
 }
 void X::macLayerAdditionalStatusNotify( Kiv::String8 key ) const {

@@ -124,7 +124,7 @@ EthFecCapabilitySet X::phyFecCapabilitiesDel( EthSpeed key ) {
    return phyFecCapabilities_.del( key );
 }
 EthFecCapabilitySet
-X::phyFecCapabilitiesDel( Kiv::ValueMap< EthFecCapabilitySet, EthSpeed >::Iterator & at ) {
+X::phyFecCapabilitiesDel( Kiv::ValueMap< EthFecCapabilitySet, EthSpeed >::Iterator const & at ) {
    return phyFecCapabilities_.del( at );
 }
 void X::phyFecCapabilitiesNotify( EthSpeed key ) const { phyFecCapabilities_.notify( key ); }
@@ -135,7 +135,8 @@ void X::mediaFecStandardIs( EthSpeed key, EthFecEncoding value ) {
    mediaFecStandard_.is( key, value );
 }
 EthFecEncoding X::mediaFecStandardDel( EthSpeed key ) { return mediaFecStandard_.del( key ); }
-EthFecEncoding X::mediaFecStandardDel( Kiv::ValueMap< EthFecEncoding, EthSpeed >::Iterator & at ) {
+EthFecEncoding
+X::mediaFecStandardDel( Kiv::ValueMap< EthFecEncoding, EthSpeed >::Iterator const & at ) {
    return mediaFecStandard_.del( at );
 }
 void X::mediaFecStandardNotify( EthSpeed key ) const { mediaFecStandard_.notify( key ); }
@@ -146,7 +147,7 @@ void X::loopbackModeSupportedIs( LoopbackMode key, bool value ) {
    loopbackModeSupported_.is( key, value );
 }
 bool X::loopbackModeSupportedDel( LoopbackMode key ) { return loopbackModeSupported_.del( key ); }
-bool X::loopbackModeSupportedDel( Kiv::ValueMap< bool, LoopbackMode >::Iterator & at ) {
+bool X::loopbackModeSupportedDel( Kiv::ValueMap< bool, LoopbackMode >::Iterator const & at ) {
    return loopbackModeSupported_.del( at );
 }
 void X::loopbackModeSupportedNotify( LoopbackMode key ) const {

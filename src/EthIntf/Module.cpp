@@ -12,8 +12,9 @@ using Types = Kiv::TypeList<
    Autonegotiating, AutonegState, AutonegMode, AutonegCapabilities, AutonegPause,
    UnidirectionalLinkMode, AutonegAdvertisement, AutonegStatus, LoopbackMode, EthIntfConfig,
    EthPhyIntfConfig, CollCount, Dot1pIndex, EthPerPrioStatistics, EthStatistics, LinkStatus,
-   EthPortId, EthIntfStatus, EthIntfStatusLocal, XcvrPresence, LocalFaultStatus, TxFaultStatus, CongestionDropsLogDirection,
-   PhySignalStatus, EthPhyRelativeIfindex, EthPhyIntfStatus, EthPhyIntfStatusLocal, XcvrType, XcvrMode, XcvrModeConfig, EthPhyIntfConfigDir,
+   EthPortId, EthIntfStatus, EthIntfStatusLocal, XcvrPresence, LocalFaultStatus, TxFaultStatus,
+   CongestionDropsLogDirection, PhySignalStatus, EthPhyRelativeIfindex, EthPhyIntfStatus,
+   EthPhyIntfStatusLocal, XcvrType, XcvrMode, XcvrModeConfig, EthPhyIntfConfigDir,
    EthPhyIntfGlobalDefaultConfigDir, EthPhyIntfDefaultConfigDir, AllEthPhyIntfConfigDir,
    EthIntfConfigDir, EthIntfCounterBase, EthIntfCounter, EthIntfCounterBaseDir, EthIntfCounterDir,
    AllEthIntfCounterDir, AllEthIntfCounterPtrDir, HwStatus >;
@@ -24,6 +25,4 @@ Kiv::ModuleStartup const startup( module );
 
 } // namespace
 
-void kivInitEthIntf() {
-   module.registerTypes();
-}
+void kivInitEthIntf() { module.registerTypes(); }

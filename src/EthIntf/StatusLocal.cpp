@@ -3,7 +3,8 @@
 namespace Interface {
 
 constinit Kiv::TypeInfo const EthIntfStatusLocal::typeInfo =
-   Kiv::entityInfo< EthIntfStatusLocal, Ostel::IntfId >( Kiv::noRows, kivInitEthIntf, { "intfId" } );
+   Kiv::entityInfo< EthIntfStatusLocal, Ostel::IntfId >( Kiv::noRows, kivInitEthIntf,
+                                                         { "intfId" } );
 constinit Kiv::TypeInfo const EthPhyIntfStatusLocal::typeInfo =
    Kiv::entityInfo< EthPhyIntfStatusLocal, Ostel::IntfId >( Kiv::noRows, kivInitEthIntf,
                                                             { "intfId" } )

@@ -14,7 +14,8 @@ namespace {
 
 using Modes = EthLinkModeSetFields;
 constexpr Modes none, full10G{ .mode10GbpsFull = true }, full25G{ .mode25GbpsFull = true },
-   full40G{ .mode40GbpsFull = true }, full10GAnd25G{ .mode10GbpsFull = true, .mode25GbpsFull = true },
+   full40G{ .mode40GbpsFull = true },
+   full10GAnd25G{ .mode10GbpsFull = true, .mode25GbpsFull = true },
    full25GAnd40G{ .mode25GbpsFull = true, .mode40GbpsFull = true };
 
 AutonegCapabilities caps( AutonegMode mode, Modes linkModes = {}, bool rxPause = false,
@@ -32,8 +33,8 @@ struct Counting : EthPhyIntfStatus::NotifieeConst {
 };
 
 TEST( AnegCapsResolver, findsWhatBothCanDo ) {
-   std::string const disagree = " PHY and Xcvr do not have common mode: ", agree = " newAnegCaps is ",
-                     alone = " PHY has no votes on intf 'Ethernet3'";
+   std::string const disagree = " PHY and Xcvr do not have common mode: ",
+                     agree = " newAnegCaps is ", alone = " PHY has no votes on intf 'Ethernet3'";
    auto const clause73 = caps( anegModeClause73, full10GAnd25G, true, true );
    struct {
       AutonegCapabilities xcvr;
@@ -73,8 +74,9 @@ TEST( AnegCapsResolver, findsWhatBothCanDo ) {
 
       std::string outcome = "5 handleAnegCaps: handleAnegCaps" + c.trace;
       if( c.trace == agree ) outcome += valueToStrep( c.expected );
-      EXPECT_THAT( lines.take(),
-                   ElementsAre( "1 handleAnegCaps: handleAnegCaps for intf 'Ethernet3'", outcome ) );
+      EXPECT_THAT(
+         lines.take(),
+         ElementsAre( "1 handleAnegCaps: handleAnegCaps for intf 'Ethernet3'", outcome ) );
    }
 }
 
@@ -176,20 +178,23 @@ TEST_F( Resolving, endsWithTheResolver ) {
       void onPhyAutonegCapabilities() override {
          test.port = nullptr;
          test.resolver = nullptr;
+         test.both->xcvrAnegCapsIs( nothing ); // while the first change is still being told
       }
       Resolving & test;
    };
    resolver = anegCapsResolverFactory( both, port );
    Ptr ending = new Ending( *this );
    ending->isWeakReferenceIs( true );
+   resolutions();
    both->xcvrAnegCapsIs( caps( anegModeSgmii ) );
    EXPECT_EQ( ending->notifier(), nullptr );
-   both->xcvrAnegCapsIs( nothing );
+   EXPECT_EQ( resolutions(), 1 );
 }
 
 TEST_F( Resolving, needsBothEnds ) {
    resolutions();
-   Ptr noPort = anegCapsResolverFactory( both, nullptr ), noCaps = anegCapsResolverFactory( nullptr, port );
+   Ptr noPort = anegCapsResolverFactory( both, nullptr ),
+       noCaps = anegCapsResolverFactory( nullptr, port );
    both->phyAnegCapsIs( anegModeClause28, nothing );
    EXPECT_THAT( lines.take(), testing::Contains( "1 handleAnegCaps: handleAnegCaps for intf ''" ) );
    EXPECT_EQ( noPort->epis(), nullptr );
@@ -207,9 +212,13 @@ TEST_F( Resolving, answersReflectiveCallers ) {
    EXPECT_EQ( port->phyAutonegCapabilities(), both->xcvrAnegCaps() );
    EXPECT_EQ( refused< TypeException >( [ & ] { construct( type ); } ), "eicap" );
    EXPECT_EQ( refused< TypeException >( [ & ] { construct( type, { caps } ); } ), "epis" );
-   EXPECT_EQ( refused< TypeException >( [ & ] { construct( type, { status, status } ); } ),
+   EXPECT_EQ( refused< TypeException >( [ & ] {
+                 construct( type, { status, status } );
+              } ),
               "EthPhyIntfStatus" );
-   EXPECT_EQ( refused< UnknownArgException >( [ & ] { construct( type, { caps, status, caps } ); } ),
+   EXPECT_EQ( refused< UnknownArgException >( [ & ] {
+                 construct( type, { caps, status, caps } );
+              } ),
               "AnegCapsResolver" );
 
    EXPECT_EQ( valueOf< Ptr< EthIntfCapabilities > >( *read( *object, "eicap" ) ), both );

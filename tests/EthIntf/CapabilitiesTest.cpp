@@ -21,9 +21,8 @@ struct Watcher : EthIntfCapabilities::NotifieeConst {
    std::vector< std::string > heard;
 };
 
-AutonegCapabilities const some = AutonegCapabilitiesFields{ .mode = anegModeClause28,
-                                                            .linkModes = {},
-                                                            .rxPause = true };
+AutonegCapabilities const some =
+   AutonegCapabilitiesFields{ .mode = anegModeClause28, .linkModes = {}, .rxPause = true };
 
 TEST( Capabilities, haveOneVoteOfTheTransceiverAndOnePerClauseOfThePhy ) {
    Ptr caps = new EthIntfCapabilities( "Ethernet3" );
@@ -67,7 +66,8 @@ TEST( Capabilities, answerReflectiveCallers ) {
    EXPECT_EQ( ask( Op::del, mode ), valueToStrep( some ) );
    EXPECT_EQ( ask( Op::del, mode ), asNew );
    for( unsigned op : { Op::read, Op::contains, Op::write, Op::del } )
-      EXPECT_EQ( refused< TypeException >( [ & ] { ask( op, nullptr, wrap( some ) ); } ), "kiv_index" );
+      EXPECT_EQ( refused< TypeException >( [ & ] { ask( op, nullptr, wrap( some ) ); } ),
+                 "kiv_index" );
    EXPECT_EQ( refused< TypeException >( [ & ] { ask( Op::write, mode ); } ), "phyAnegCaps" );
 }
 

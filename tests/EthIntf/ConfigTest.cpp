@@ -40,7 +40,8 @@ TEST( PortConfig, fallsBackOnItsDefault ) {
       { "advertisedModes", "advertisedModesLocal", wrap( tenGig ),
         wrap( EthLinkModeSet( EthLinkModeSetFields{ .mode1GbpsFull = true } ) ) },
       { "advertisedModesConfigured", "advertisedModesConfiguredLocal", wrap( true ), wrap( true ) },
-      { "txFlowcontrol", "txFlowcontrolLocal", wrap( flowControlConfigOff ), wrap( flowControlConfigOn ) },
+      { "txFlowcontrol", "txFlowcontrolLocal", wrap( flowControlConfigOff ),
+        wrap( flowControlConfigOn ) },
       { "rxFlowcontrol", "rxFlowcontrolLocal", wrap( flowControlConfigOff ),
         wrap( flowControlConfigOn ) } };
    for( auto const & c : cases ) {
@@ -75,7 +76,8 @@ TEST( PortConfig, takesOnlyAPortsConfigurationAsItsDefault ) {
    EXPECT_FALSE( port->adminEnabled() ); // this any interface has
    port->adminEnabledIs( true );
    EXPECT_EQ( port->adminEnabledStateLocal(), enabled );
-   EXPECT_EQ( refused< TypeException >( [ & ] { write( *wrap( port ), "ethDefaultConfig", wrap( other ) ); } ),
+   EXPECT_EQ( refused< TypeException >(
+                 [ & ] { write( *wrap( port ), "ethDefaultConfig", wrap( other ) ); } ),
               "EthIntfConfig" );
    EXPECT_EQ( port->defaultConfig(), other );
 
@@ -109,7 +111,8 @@ TEST( PortConfig, clearsWhatIsAdvertisedInOrder ) {
 // --- what holds for all ports
 
 struct GlobalDefaults : testing::Test {
-   Ptr< EthPhyIntfGlobalDefaultConfigDir > dir = ethPhyIntfGlobalDefaultConfigDirFactory( "defaults" );
+   Ptr< EthPhyIntfGlobalDefaultConfigDir > dir =
+      ethPhyIntfGlobalDefaultConfigDirFactory( "defaults" );
 };
 
 TEST_F( GlobalDefaults, boundTheLogInterval ) {
@@ -122,15 +125,16 @@ TEST_F( GlobalDefaults, boundTheLogInterval ) {
    struct {
       double value;
       bool isAllowed, tells;
-   } const cases[]{ { 0, true, false },      { -0., true, false },     { 65535, true, true },
+   } const cases[]{ { 0, true, false },        { -0., true, false },   { 65535, true, true },
                     { 65535.5, false, false }, { -0.5, false, false }, { NAN, false, false },
-                    { 65535, true, false },  { 0.25, true, true },     { INFINITY, false, false } };
+                    { 65535, true, false },    { 0.25, true, true },   { INFINITY, false, false } };
    for( auto const & c : cases ) {
       double before = dir->congestionDropsLogInterval();
       std::string error = errorOf( [ & ] { dir->congestionDropsLogIntervalIs( c.value ); } );
-      EXPECT_EQ( error, c.isAllowed ? "no error"
-                                    : "EthPhyIntfGlobalDefaultConfigDir::congestionDropsLogInterval < "
-                                      "0 or > 65535 not allowed" );
+      EXPECT_EQ( error, c.isAllowed
+                           ? "no error"
+                           : "EthPhyIntfGlobalDefaultConfigDir::congestionDropsLogInterval < "
+                             "0 or > 65535 not allowed" );
       EXPECT_EQ( dir->congestionDropsLogInterval(), c.isAllowed ? c.value : before );
       EXPECT_EQ( std::exchange( watcher->heard, 0 ), c.tells ) << c.value;
    }
@@ -144,13 +148,18 @@ TEST_F( GlobalDefaults, keepAModeForEachTransceiverType ) {
       char const * text;
       XcvrMode mode;
       bool isAllowed;
-   } const cases[]{ { "", xge4, false },    { "40g", xge4, false },  { "40G", xlge, true },
-                    { " 40G", xlge, false }, { "4x10G", xge4, true } };
+   } const cases[]{ { "", xge4, false },
+                    { "40g", xge4, false },
+                    { "40G", xlge, true },
+                    { " 40G", xlge, false },
+                    { "4x10G", xge4, true } };
    for( auto const & c : cases ) {
       Ptr object = wrap( config );
-      EXPECT_EQ( errorOf( [ & ] { write( *object, "globalModeStr", wrap( String8( c.text ) ) ); } ) ==
-                    "no error",
-                 c.isAllowed ) << c.text;
+      EXPECT_EQ( errorOf( [ & ] {
+                    write( *object, "globalModeStr", wrap( String8( c.text ) ) );
+                 } ) == "no error",
+                 c.isAllowed )
+         << c.text;
       EXPECT_EQ( config->globalMode(), c.mode );
       EXPECT_EQ( config->globalModeStr(), c.mode == xlge ? "40G" : "4x10G" );
       EXPECT_EQ( config->defaultGlobalModeStr(), "4x10G" );

@@ -28,15 +28,16 @@ TEST( DetailsProvider, numbersInterfaces ) {
       U16 relative;
       int ifIndex;
    } const cases[] = {
-      { "Ethernet3/5", 0, 3005 },      { "Ethernet3/5/2", 0, 3062 }, { "Ethernet4/83/12", 0, 5008 },
-      { "Ethernet5", 0, 5 },           { "Ethernet3/5", 7, 3007 },   { "Ethernet3/5/2", 7, 3007 },
-      { "Ethernet5", 9, 9 },           { "Management1/1", 0, 999011 }, { "Management2", 0, 999002 },
-      { "Unconnected5", 7, -2 },       { "Internal1/4", 0, -2 },     { "", 0, -1 },
+      { "Ethernet3/5", 0, 3005 }, { "Ethernet3/5/2", 0, 3062 },   { "Ethernet4/83/12", 0, 5008 },
+      { "Ethernet5", 0, 5 },      { "Ethernet3/5", 7, 3007 },     { "Ethernet3/5/2", 7, 3007 },
+      { "Ethernet5", 9, 9 },      { "Management1/1", 0, 999011 }, { "Management2", 0, 999002 },
+      { "Unconnected5", 7, -2 },  { "Internal1/4", 0, -2 },       { "", 0, -1 },
    };
    for( auto const & c : cases ) {
       Ptr status = port( Ostel::IntfId( c.name ), c.relative );
       EXPECT_EQ( provider().ifIndex( status ), c.ifIndex ) << c.name;
-      EXPECT_EQ( EthIntf::ifIndex( status, 100000 ), c.ifIndex < 0 ? c.ifIndex : 100000 + c.ifIndex )
+      EXPECT_EQ( EthIntf::ifIndex( status, 100000 ),
+                 c.ifIndex < 0 ? c.ifIndex : 100000 + c.ifIndex )
          << c.name;
    }
 }
@@ -54,7 +55,8 @@ TEST( DetailsProvider, tellsTheAddressInUse ) {
    // also of an Ethernet interface that is no port
    Ptr status = new EthIntfStatus( "Ethernet1", nullptr, 1 );
    status->addrIs( Ostel::EthAddr( "02:00:00:ab:cd:ef" ) );
-   EXPECT_EQ( provider().physAddr( status ), Kiv::String8( std::string( "\2\0\0\xab\xcd\xef", 6 ) ) );
+   EXPECT_EQ( provider().physAddr( status ),
+              Kiv::String8( std::string( "\2\0\0\xab\xcd\xef", 6 ) ) );
    EXPECT_EQ( provider().eui64( status ),
               ( Ostel::Eui64{ 2, 0, 0, 0xff, 0xfe, 0xab, 0xcd, 0xef } ) );
    status->forwardingModelIs( forwardingModelRouted );

@@ -72,7 +72,8 @@ TEST( PortStatus, setsEachAttributeAlone ) {
                       : filled( a->type->type(), next );
       auto expected = valuesOf( port );
       expected[ std::string( a->name ) ] = wanted->strRep();
-      for( int again = 0; again < 2; ++again ) object->attributeOp( { a->id, Op::write }, {}, wanted );
+      for( int again = 0; again < 2; ++again )
+         object->attributeOp( { a->id, Op::write }, {}, wanted );
       EXPECT_EQ( valuesOf( port ), expected ) << a->name;
       EXPECT_THAT( listener->take(), ElementsAre( a->name ) );
       ++set;
@@ -97,15 +98,14 @@ TEST( PortStatus, countsChanges ) {
       U32 ( EthPhyIntfStatus::*inc )( U32 );
       U32 ( EthPhyIntfStatus::*count )() const;
       char const * name;
-   } const counts[] = {
-      { &EthPhyIntfStatus::macRxRemoteFaultChangesInc, &EthPhyIntfStatus::macRxRemoteFaultChanges,
-        "macRxRemoteFaultChanges" },
-      { &EthPhyIntfStatus::macRxLocalFaultChangesInc, &EthPhyIntfStatus::macRxLocalFaultChanges,
-        "macRxLocalFaultChanges" },
-      { &EthPhyIntfStatus::localFaultStatusChangesInc, &EthPhyIntfStatus::localFaultStatusChanges,
-        "localFaultStatusChanges" },
-      { &EthPhyIntfStatus::txFaultStatusChangesInc, &EthPhyIntfStatus::txFaultStatusChanges,
-        "txFaultStatusChanges" } };
+   } const counts[] = { { &EthPhyIntfStatus::macRxRemoteFaultChangesInc,
+                          &EthPhyIntfStatus::macRxRemoteFaultChanges, "macRxRemoteFaultChanges" },
+                        { &EthPhyIntfStatus::macRxLocalFaultChangesInc,
+                          &EthPhyIntfStatus::macRxLocalFaultChanges, "macRxLocalFaultChanges" },
+                        { &EthPhyIntfStatus::localFaultStatusChangesInc,
+                          &EthPhyIntfStatus::localFaultStatusChanges, "localFaultStatusChanges" },
+                        { &EthPhyIntfStatus::txFaultStatusChangesInc,
+                          &EthPhyIntfStatus::txFaultStatusChanges, "txFaultStatusChanges" } };
    Ptr port = newPort();
    Ptr listener = new Listener( port );
    for( auto const & c : counts ) {
@@ -131,9 +131,9 @@ TEST( PortStatus, keepsValuesUnderKeys ) {
    port->phyFecCapabilitiesIs( speed25Gbps, fireCode );
    port->phyFecCapabilitiesIs( speed25Gbps, fireCode );
    port->mediaFecStandardIs( speed25Gbps, fecEncodingReedSolomon );
-   EXPECT_THAT( listener->take(),
-                ElementsAre( "loopbackModeSupported['loopbackPhy']",
-                             "phyFecCapabilities['speed25Gbps']", "mediaFecStandard['speed25Gbps']" ) );
+   EXPECT_THAT( listener->take(), ElementsAre( "loopbackModeSupported['loopbackPhy']",
+                                               "phyFecCapabilities['speed25Gbps']",
+                                               "mediaFecStandard['speed25Gbps']" ) );
 
    EXPECT_EQ( port->phyFecCapabilitiesDel( speed25Gbps ), fireCode );
    EXPECT_EQ( port->phyFecCapabilitiesDel( speed25Gbps ), EthFecCapabilitySet() );
@@ -164,7 +164,8 @@ TEST( PortStatus, letsDerivedTypesOverrideTheOperationsOfAnInterface ) {
    EXPECT_EQ( port->l2Mtu(), 1501 );
 
    AttributeId const additional = object->attributeId( "macLayerAdditionalStatus" );
-   object->attributeOp( { additional, Op::write }, wrap( String8( "pcs" ) ), wrap( String8( "up" ) ) );
+   object->attributeOp( { additional, Op::write }, wrap( String8( "pcs" ) ),
+                        wrap( String8( "up" ) ) );
    EXPECT_EQ( port->macLayerAdditionalStatus( "pcs" ), "<up>" );
    EXPECT_EQ( object->attributeOp( { additional, Op::del }, wrap( String8( "pcs" ) ) )->strRep(),
               "'<up>'" );
@@ -266,8 +267,8 @@ TEST( LinkModes, toAdvertiseMustBeNegotiable ) {
       anegModeClause73, Modes{ .mode10GbpsFull = true, .mode25GbpsFull = true } } );
    EXPECT_TRUE( port->advertisedModesSupported( {} ) );
    EXPECT_TRUE( port->advertisedModesSupported( Modes{ .mode25GbpsFull = true } ) );
-   EXPECT_FALSE( port->advertisedModesSupported(
-      Modes{ .mode25GbpsFull = true, .mode40GbpsFull = true } ) );
+   EXPECT_FALSE(
+      port->advertisedModesSupported( Modes{ .mode25GbpsFull = true, .mode40GbpsFull = true } ) );
 }
 
 TEST( LinkModes, tellWhetherAutonegotiationIsActive ) {
@@ -293,7 +294,8 @@ TEST( LinkModes, tellWhetherAutonegotiationIsActive ) {
          status.mode = mode;
          port->autonegStatusIs( status );
          port->intfConfigIs( config );
-         EXPECT_EQ( port->autonegActive(), c.active.contains( mode ) ) << c.configured << ' ' << mode;
+         EXPECT_EQ( port->autonegActive(), c.active.contains( mode ) )
+            << c.configured << ' ' << mode;
          port->intfConfigIs( new EthIntfConfig( port->intfId() ) ); // not a port's
          EXPECT_FALSE( port->autonegActive() );
       }
@@ -318,7 +320,8 @@ TEST( LinkModes, portTakesTheBestByItself ) {
       { linkModeForced40GbpsFull, full40G, full25G, linkModeForced40GbpsFull },
       { linkModeForced10GbpsFull, Modes::allCapsSet(), none, linkModeForced10GbpsFull },
    };
-   Ptr byDefault = new EthPhyIntfConfig( "Ethernet3/5" ), config = new EthPhyIntfConfig( "Ethernet3/5" );
+   Ptr byDefault = new EthPhyIntfConfig( "Ethernet3/5" ),
+       config = new EthPhyIntfConfig( "Ethernet3/5" );
    config->defaultConfigIs( byDefault );
    config->linkModeLocalIs( linkModeForced1GbpsFull ); // does not matter
    Ptr port = newPort();
@@ -327,7 +330,8 @@ TEST( LinkModes, portTakesTheBestByItself ) {
       byDefault->linkModeLocalIs( c.configured );
       port->linkModeCapabilitiesIs( c.caps );
       port->phyLinkModeCapabilitiesIs( c.phy );
-      EXPECT_EQ( port->defaultLinkMode(), c.taken ) << c.configured << ' ' << c.caps << ' ' << c.phy;
+      EXPECT_EQ( port->defaultLinkMode(), c.taken )
+         << c.configured << ' ' << c.caps << ' ' << c.phy;
    }
 
    // without a configuration the capabilities decide, from the best one down
@@ -353,7 +357,8 @@ TEST( LinkModes, portTakesTheBestByItself ) {
 
 TEST( LinkModes, defaultIsTraced ) {
    Ptr port = newPort();
-   Ptr config = new EthPhyIntfConfig( "Ethernet4" ), byDefault = new EthPhyIntfConfig( "Ethernet4" );
+   Ptr config = new EthPhyIntfConfig( "Ethernet4" ),
+       byDefault = new EthPhyIntfConfig( "Ethernet4" );
    byDefault->linkModeLocalIs( linkModeForced40GbpsFull );
    config->defaultConfigIs( byDefault );
    port->linkModeCapabilitiesIs( Modes{ .mode25GbpsFull = true } );
@@ -368,19 +373,20 @@ TEST( LinkModes, defaultIsTraced ) {
    EXPECT_THAT( lines.take(), ElementsAre( called, returning ) );
    port->intfConfigIs( config );
    port->defaultLinkMode();
-   EXPECT_THAT( lines.take(),
-                ElementsAre( called,
-                             "2 defaultLinkMode: DefaultLinkMode for 'Ethernet4' is "
-                             "linkModeForced40GbpsFull",
-                             returning ) );
+   EXPECT_THAT( lines.take(), ElementsAre( called,
+                                           "2 defaultLinkMode: DefaultLinkMode for 'Ethernet4' is "
+                                           "linkModeForced40GbpsFull",
+                                           returning ) );
 }
 
 TEST( LinkModes, answerReflectiveCallers ) {
    Ptr port = newPort();
    port->linkModeCapabilitiesIs( Modes{ .mode25GbpsFull = true } );
    Ptr object = wrap( port, true ); // asking changes nothing
-   auto ask = [ & ]( char const * name, Ptr< GenericIf const > const & index = {}, unsigned op = 0 ) {
-      return std::string( object->attributeOp( { object->attributeId( name ), op }, index )->strRep() );
+   auto ask = [ & ]( char const * name, Ptr< GenericIf const > const & index = {},
+                     unsigned op = 0 ) {
+      return std::string(
+         object->attributeOp( { object->attributeId( name ), op }, index )->strRep() );
    };
    auto list = []( GenericIfList elements ) { return GenericIf::List_( std::move( elements ) ); };
    Ptr const mode = wrap( linkModeForced25GbpsFull ), desired = wrap( EthLinkModeSet() );
@@ -403,7 +409,8 @@ TEST( LinkModes, answerReflectiveCallers ) {
                           { "advertisedModesSupported", list( { nullptr } ), "desired" },
                           { "defaultLinkMode", nullptr, "Kiv::GenericIf::List_" } };
    for( auto const & c : mistyped )
-      EXPECT_EQ( refused< TypeException >( [ & ] { ask( c.name, c.index ); } ), c.complaint ) << c.name;
+      EXPECT_EQ( refused< TypeException >( [ & ] { ask( c.name, c.index ); } ), c.complaint )
+         << c.name;
 
    EXPECT_EQ( refused< BadIndexAttrException >( [ & ] { ask( "autonegActive", mode ); } ),
               "autonegActive" );
@@ -411,8 +418,9 @@ TEST( LinkModes, answerReflectiveCallers ) {
                  [ & ] { ask( "linkModeSupported", nullptr, Op::count ); } ),
               "linkModeSupported" );
    for( char const * name : { "advertisedModesSupported", "defaultLinkMode" } )
-      EXPECT_EQ( refused< UnknownArgException >(
-                    [ & ] { ask( name, list( { desired, desired } ) ); } ),
+      EXPECT_EQ( refused< UnknownArgException >( [ & ] {
+                    ask( name, list( { desired, desired } ) );
+                 } ),
                  name );
 }
 

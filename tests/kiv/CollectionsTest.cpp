@@ -10,8 +10,8 @@
 
 using namespace Interface;
 using namespace Kiv;
-using testing::ElementsAre, testing::ElementsAreArray, testing::IsEmpty;
 using Ostel::IntfId;
+using testing::ElementsAre, testing::ElementsAreArray, testing::IsEmpty;
 
 namespace {
 
@@ -199,7 +199,8 @@ TYPED_TEST( Referring, refusesNothingAndWhatIsThere ) {
    EXPECT_THAT( watcher->present, IsEmpty() );
    dir->intfConfigNew( port );
    for( auto const & p : { port, twin } )
-      EXPECT_EQ( errorOf< NameInUseException >( [ & ] { dir->intfConfigNew( p ); } ), "'Ethernet7'" );
+      EXPECT_EQ( errorOf< NameInUseException >( [ & ] { dir->intfConfigNew( p ); } ),
+                 "'Ethernet7'" );
    EXPECT_EQ( dir->intfConfig( key ), port );
    EXPECT_THAT( watcher->present, ElementsAre( key ) );
 }
@@ -241,7 +242,8 @@ TEST( Dir, findsEntitiesByTheirFullNames ) {
    for( Ptr< Entity > e : { Ptr< Entity >( sub ), Ptr< Entity >( ports ), Ptr< Entity >( port ) } )
       EXPECT_EQ( root->entity( e->fullName() ), e ) << e->fullName();
    EXPECT_EQ( port->fullName(), "sub/ports/Ethernet3/1" );
-   for( char const * nowhere : { "su", "sub/Ethernet3/1", "sub/ports/Ethernet3", "sub/ports/none" } )
+   for( char const * nowhere :
+        { "su", "sub/Ethernet3/1", "sub/ports/Ethernet3", "sub/ports/none" } )
       EXPECT_EQ( root->entity( nowhere ), nullptr ) << nowhere;
 
    Ptr other = new EthPhyIntfConfigDir( "ports" );

@@ -8,15 +8,15 @@
 
 using namespace Interface;
 using namespace Kiv;
-using testing::ElementsAre, testing::IsEmpty;
 using Ostel::IntfId;
+using testing::ElementsAre, testing::IsEmpty;
 
 namespace {
 
 // Hears of an entity's changes as "id" or "id[key]".
 struct Listener : GenericIfEntity {
    explicit Listener( Ptr< Entity > const & entity, bool isConst = false )
-       : GenericIfEntity( entity, entity->info(), isConst ) {}
+      : GenericIfEntity( entity, entity->info(), isConst ) {}
    void onAttribute( AttributeId id ) override {
       heard.push_back( std::to_string( id ) );
       if( fails ) throw 1;
@@ -46,7 +46,8 @@ TEST_P( EntityTest, namesItsAttributes ) {
    for( Attribute const * a : type->attributes ) {
       EXPECT_EQ( entity->attributeString( a->id ), a->name );
       EXPECT_EQ( mutableOne->attributeString( a->id ), a->name );
-      EXPECT_EQ( type->info.attribute( mutableOne->attributeId( String8( a->name ) ) )->name, a->name );
+      EXPECT_EQ( type->info.attribute( mutableOne->attributeId( String8( a->name ) ) )->name,
+                 a->name );
    }
    EXPECT_EQ( entity->attributeString( 9999 ), "unknown" );
    EXPECT_THROW( mutableOne->attributeId( "none" ), UnknownAttrException );
@@ -58,14 +59,16 @@ TEST_P( EntityTest, refusesWhatAnAttributeHasNot ) {
                        Ptr< GenericIf > const & v = {} ) {
          return [ =, this ] { mutableOne->attributeOp( { a->id, o }, index, v ); };
       };
-      EXPECT_EQ( errorOf< ConstException >(
-                    [ & ] { constOne->attributeOp( { a->id, 255 }, mutableOne, mutableOne ); } ),
+      EXPECT_EQ( errorOf< ConstException >( [ & ] {
+                    constOne->attributeOp( { a->id, 255 }, mutableOne, mutableOne );
+                 } ),
                  "attempting to modify a const instance" );
       EXPECT_EQ( refused< OpNotSupportedException >( op( 127 ) ), a->name );
       if( a->collection || a->call ) continue;
       EXPECT_EQ( refused< BadIndexAttrException >( op( Op::count, mutableOne ) ), a->name );
       if( !a->write ) {
-         EXPECT_EQ( refused< OpNotSupportedException >( op( Op::write, {}, mutableOne ) ), a->name );
+         EXPECT_EQ( refused< OpNotSupportedException >( op( Op::write, {}, mutableOne ) ),
+                    a->name );
       } else if( a->type->kind != TypeInfo::entity ) {
          EXPECT_EQ( refused< TypeException >( op( Op::write ) ), a->name );
          EXPECT_EQ( refused< TypeException >( op( Op::write, {}, mutableOne ) ), type->name() );
@@ -168,17 +171,17 @@ TEST( Reflection, reachesTheMembersOfCollections ) {
       char const * key;
       Ptr< GenericIf > first, second, noList;
       Ptr< GenericIf const > at1, at2;
-   } const cases[]{
-      { new EthPhyIntfConfigDir( "d" ), "intfConfig", "intfId", list( { one } ), list( { two } ), one,
-        one, two },
-      { new EthPhyIntfDefaultConfigDir( "d" ), "defaultIntfConfig", "intfId", list( { one } ),
-        list( { two } ), one, one, two },
-      { new AllEthPhyIntfConfigDir( "d" ), "intfConfig", "intfId", wrap( port ), wrap( other ), one,
-        one, two } };
+   } const cases[]{ { new EthPhyIntfConfigDir( "d" ), "intfConfig", "intfId", list( { one } ),
+                      list( { two } ), one, one, two },
+                    { new EthPhyIntfDefaultConfigDir( "d" ), "defaultIntfConfig", "intfId",
+                      list( { one } ), list( { two } ), one, one, two },
+                    { new AllEthPhyIntfConfigDir( "d" ), "intfConfig", "intfId", wrap( port ),
+                      wrap( other ), one, one, two } };
    for( auto const & c : cases ) {
       Ptr dir = new Listener( c.dir );
       AttributeId id = dir->attributeId( c.collection );
-      auto op = [ & ]( unsigned o, Ptr< GenericIf const > index = {}, Ptr< GenericIf > value = {} ) {
+      auto op = [ & ]( unsigned o, Ptr< GenericIf const > index = {},
+                       Ptr< GenericIf > value = {} ) {
          return dir->attributeOp( { id, o }, index, value );
       };
       auto number = [ & ]( unsigned o ) { return valueOf< U32 >( *op( o ) ); };
@@ -197,7 +200,8 @@ TEST( Reflection, reachesTheMembersOfCollections ) {
       for( auto i = dir->attributeIteratorConst( id ); i; ++i, ++walked ) {
          last = i.key();
          op( Op::del, last ); // held all the same
-         EXPECT_EQ( valueOf< IntfId >( *read( *i.object(), "intfId" ) ), valueOf< IntfId >( *last ) );
+         EXPECT_EQ( valueOf< IntfId >( *read( *i.object(), "intfId" ) ),
+                    valueOf< IntfId >( *last ) );
          EXPECT_TRUE( last->isConst() );
       }
       EXPECT_EQ( walked, 2 );
@@ -211,7 +215,8 @@ TEST( Reflection, reachesTheMembersOfCollections ) {
 
       for( unsigned needsKey : { Op::read, Op::contains, Op::del } )
          EXPECT_EQ( refused< TypeException >( [ & ] { op( needsKey ); } ), c.key );
-      EXPECT_EQ( refused< TypeException >( [ & ] { dir->attributeIteratorKeyConst( id, {} ); } ), c.key );
+      EXPECT_EQ( refused< TypeException >( [ & ] { dir->attributeIteratorKeyConst( id, {} ); } ),
+                 c.key );
       EXPECT_EQ( refused< BadIndexAttrException >( [ & ] { op( Op::write, c.at1, c.first ); } ),
                  c.collection );
       EXPECT_THROW( op( Op::write, {}, c.noList ), TypeException );
@@ -234,7 +239,8 @@ TEST( Reflection, makesMembersFromTheirArguments ) {
               "xcvrModeConfig" );
    EXPECT_EQ( errorOf( insert( GenericIf::List_( { wrap( XcvrType( 7 ) ) } ) ) ), "XcvrType" );
    EXPECT_EQ( valueOf< U32 >( *dir->attributeOp( { 259, Op::count } ) ), 0 );
-   EXPECT_EQ( read( *insert( GenericIf::List_( { key } ) )(), "globalModeStr" )->strRep(), "'4x10G'" );
+   EXPECT_EQ( read( *insert( GenericIf::List_( { key } ) )(), "globalModeStr" )->strRep(),
+              "'4x10G'" );
 }
 
 // --- descriptors
@@ -243,7 +249,10 @@ TEST( Reflection, constructsByArgumentsNameOrFullName ) {
    KivType * type = EthIntfConfig::_fwkType();
    Ptr id = wrap( IntfId( "Ethernet1" ) );
    EXPECT_EQ( refused< TypeException >( [ & ] { construct( type ); } ), "intfId" );
-   EXPECT_EQ( refused< UnknownArgException >( [ & ] { construct( type, { id, id } ); } ), "EthIntfConfig" );
+   EXPECT_EQ( refused< UnknownArgException >( [ & ] {
+                 construct( type, { id, id } );
+              } ),
+              "EthIntfConfig" );
    EXPECT_FALSE( construct( type, { id } )->isConst() );
 
    KivType * dirType = AllEthPhyIntfConfigDir::_fwkType();

@@ -14,7 +14,7 @@ using Action = std::function< void() >;
 
 struct Watcher : EthIntfConfig::NotifieeConst {
    Watcher( Heard & heard, std::string name, Ptr< Entity > const & entity, bool isAdapter = false )
-       : heard( heard ), is( name ), isAdapter( isAdapter ) {
+      : heard( heard ), is( name ), isAdapter( isAdapter ) {
       notifierIs( entity );
    }
    ~Watcher() { heard.push_back( is + " ends" ); }
@@ -42,7 +42,8 @@ struct Watcher : EthIntfConfig::NotifieeConst {
 
 struct Observers : testing::Test {
    Heard heard;
-   Ptr< EthIntfConfig > config = new EthIntfConfig( "Ethernet1" ), other = new EthIntfConfig( "Ethernet2" );
+   Ptr< EthIntfConfig > config = new EthIntfConfig( "Ethernet1" ),
+                        other = new EthIntfConfig( "Ethernet2" );
 
    Ptr< Watcher > watcher( std::string name, bool isAdapter = false ) {
       return new Watcher( heard, name, config, isAdapter );
@@ -69,10 +70,14 @@ TEST_F( Observers, adaptersHearFirstAndTheNewestOfThemBeforeAll ) {
 TEST_F( Observers, areToldWhileRegisteredAndActive ) {
    Ptr w = watcher( "W" );
    Ptr dir = new EthIntfConfigDir( "d" );
-   auto registered = [ & ]( bool on ) { return Action( [ = ] { w->isRegisteredNotifieeIs( on ); } ); };
+   auto registered = [ & ]( bool on ) {
+      return Action( [ = ] { w->isRegisteredNotifieeIs( on ); } );
+   };
    auto active = [ & ]( bool on ) { return Action( [ = ] { w->hasNotificationActiveIs( on ); } ); };
    auto marked = [ & ]( bool on ) { return Action( [ = ] { w->kivDoZombieReactors( on ); } ); };
-   auto observes = [ & ]( PtrInterface const * e ) { return Action( [ = ] { w->notifierIs( e ); } ); };
+   auto observes = [ & ]( PtrInterface const * e ) {
+      return Action( [ = ] { w->notifierIs( e ); } );
+   };
 
    // each step goes on from the one before
    struct {
@@ -161,14 +166,18 @@ TEST_F( Observers, thatFailInTheirExceptionHookEndTheNotification ) {
    EXPECT_EQ( config->l2Mtu(), 5 );
    EXPECT_THAT( heard, ElementsAre( "A", "A failed 391" ) );
    heard.clear();
-   a = b = nullptr;
-   EXPECT_THAT( heard, ElementsAre( "A ends", "B ends" ) );
+   for( auto const & w : { a, b } ) w->isWeakReferenceIs( true );
+   a->atZero = [] { throw 1; };
+   config = nullptr; // this cannot fail
+   EXPECT_THAT( heard, ElementsAre( "A zero", "A failed 5" ) );
+   EXPECT_EQ( b->notifier(), nullptr );
 }
 
 TEST_F( Observers, areToldHoweverMany ) {
    std::vector< Ptr< Watcher > > many;
    Heard names;
-   for( int i = 0; i < 20; ++i ) many.push_back( watcher( names.emplace_back( std::to_string( i ) ) ) );
+   for( int i = 0; i < 20; ++i )
+      many.push_back( watcher( names.emplace_back( std::to_string( i ) ) ) );
    EXPECT_EQ( hear(), names );
    many[ 3 ]->react = [ & ] { many[ 4 ] = many[ 15 ] = nullptr; };
    EXPECT_EQ( hear().size(), 20 ); // two of them end instead of being told

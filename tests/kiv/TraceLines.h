@@ -13,8 +13,8 @@ public:
       TraceHandle::levelIs( facility, 9 );
       TraceHandle::receiverIs( [ this ]( TraceLine const & line ) {
          if( line.facility != facility_ ) return;
-         lines_.push_back( std::to_string( line.level ) + ' ' + std::string( line.function ) + ": " +
-                           line.text );
+         lines_.push_back( std::to_string( line.level ) + ' ' + std::string( line.function ) +
+                           ": " + line.text );
       } );
    }
    ~TraceLines() {

@@ -1,5 +1,6 @@
-// Two processes joined by a socket. One owns the configuration of some ports and changes it; the
-// other has a replica of it, and its observers hear of each change.
+// Two processes joined by a socket. One configures some ports and knows their hardware; the other
+// has a replica of all that, and its observers hear of each change.
+#include <AnegCapsResolver.h>
 #include <EthIntf.h>
 #include <kiv/AttrLogDemuxer.h>
 
@@ -24,12 +25,17 @@ bool step( Connection & link ) {
    return link.handleReadable();
 }
 
-// --- the process that configures
+void stepUntilSent( Connection & link ) {
+   while( link.outputPending() && step( link ) ) {
+   }
+}
+
+// --- the process that owns the ports
 
 void configure( Ptr< Connection > const & link ) {
    Ptr ports = new EthPhyIntfConfigDir( "ports" );
    link->mount( ports );
-   while( link->outputPending() ) step( *link );
+   stepUntilSent( *link );
 
    std::cout << "config:  Ethernet1 connects the server room at 10 Gbit/s, with large frames\n";
    Ptr uplink = ports->intfConfigIs( "Ethernet1" );
@@ -44,7 +50,26 @@ void configure( Ptr< Connection > const & link ) {
    ports->intfConfigDel( "Ethernet2" );
 
    std::cout << std::flush;
-   while( link->outputPending() ) step( *link );
+   stepUntilSent( *link );
+}
+
+// What a driver does: it says what the PHY and the transceiver of a port can negotiate. The
+// resolver puts what they agree on into the port's status.
+void reportHardware( Ptr< Connection > const & link ) {
+   Ptr status = new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 0 );
+   link->mount( status );
+   stepUntilSent( *link );
+
+   Ptr abilities = new EthIntfCapabilities( "Ethernet1" );
+   Ptr resolver = new AnegCapsResolver( abilities, status );
+
+   std::cout << "driver:  Ethernet1: the PHY can do 10 and 25 Gbit/s, the transceiver 25 and 40\n"
+             << std::flush;
+   EthLinkModeSetFields const phy{ .mode10GbpsFull = true, .mode25GbpsFull = true },
+      xcvr{ .mode25GbpsFull = true, .mode40GbpsFull = true };
+   abilities->phyAnegCapsIs( anegModeClause73, AutonegCapabilitiesFields{ anegModeClause73, phy } );
+   abilities->xcvrAnegCapsIs( AutonegCapabilitiesFields{ anegModeClause73, xcvr } );
+   stepUntilSent( *link );
 }
 
 // --- the process that watches
@@ -80,10 +105,27 @@ private:
    std::map< Ostel::IntfId, Ptr< PortWatcher > > watchers_;
 };
 
+// Hears what the hardware of one port agrees on.
+class StatusWatcher : public EthPhyIntfStatus::NotifieeConst {
+public:
+   explicit StatusWatcher( Ptr< EthPhyIntfStatus > const & port ) { notifierIs( port ); }
+
+   void onPhyAutonegCapabilities() override {
+      EthLinkModeSet agreed = notifier()->phyAutonegCapabilities().linkModes;
+      std::cout << "watcher: " << name() << ": both can do"
+                << ( agreed.mode10GbpsFull ? " 10" : "" ) << ( agreed.mode25GbpsFull ? " 25" : "" )
+                << ( agreed.mode40GbpsFull ? " 40" : "" ) << " Gbit/s\n";
+   }
+};
+
 void watch( Ptr< Connection > const & link ) {
-   Ptr< DirWatcher > watcher; // observes as long as somebody holds it
+   Ptr< DirWatcher > dirWatcher; // observes as long as somebody holds it
+   Ptr< StatusWatcher > statusWatcher;
    link->onEntity = [ & ]( Ptr< Kiv::Entity > const & entity ) {
-      if( Ptr dir = Kiv::ptrCast< EthPhyIntfConfigDir >( entity ) ) watcher = new DirWatcher( dir );
+      if( Ptr dir = Kiv::ptrCast< EthPhyIntfConfigDir >( entity ) )
+         dirWatcher = new DirWatcher( dir );
+      if( Ptr port = Kiv::ptrCast< EthPhyIntfStatus >( entity ) )
+         statusWatcher = new StatusWatcher( port );
    };
    while( step( *link ) ) {
    }
@@ -98,7 +140,11 @@ int main() {
       return 0;
    }
    close( ends[ 1 ] );
-   configure( new Connection( ends[ 0 ] ) );
+   {
+      Ptr link = new Connection( ends[ 0 ] );
+      configure( link );
+      reportHardware( link );
+   }
    int watcher;
    wait( &watcher );
    return watcher != 0;

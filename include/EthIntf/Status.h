@@ -81,7 +81,7 @@ public:
    virtual Kiv::String8 macLayerAdditionalStatusDel( Kiv::String8 key );
    virtual Kiv::String8
    macLayerAdditionalStatusDel( Kiv::ValueMap< Kiv::String8, Kiv::String8 >::Iterator const & );
-   void macLayerAdditionalStatusDelAll() { macLayerAdditionalStatus_.delAll(); }
+   void macLayerAdditionalStatusDelAll();
    virtual void macLayerAdditionalStatusNotify( Kiv::String8 key ) const;
    // Add to the count, and hand back the new one.
    virtual U32 macRxRemoteFaultChangesInc( U32 by );

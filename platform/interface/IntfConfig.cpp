@@ -23,7 +23,8 @@ constexpr Rows rows{ std::array{
    delegated< &X::enabled, &X::enabledIs >( 267 ),
    stored< &X::enabledStateReason, &X::enabledStateReasonIs, &N::onEnabledStateReason >( 268 ),
    stored< &X::loadInterval, &X::loadIntervalIs, &N::onLoadInterval >( 271 ),
-   values< X, String8, bool, &X::requestorIs, &X::requestorDel, &N::onRequestor >( 272, "requestor" ),
+   values< X, String8, bool, &X::requestorIs, &X::requestorDel, &N::onRequestor,
+           &X::requestorNotify >( 272, "requestor" ),
    stored< &X::mtu, &X::mtuIs, &N::onMtu >( 273 ) } };
 
 } // namespace

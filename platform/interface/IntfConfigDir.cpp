@@ -12,7 +12,8 @@ namespace {
 
 constexpr Rows rows{ std::array{
    values< X, IntfConfigRequest const &, bool, &X::intfConfigRequestIs, &X::intfConfigRequestDel,
-           &X::NotifieeConst::onIntfConfigRequest >( 258, "intfConfigRequest" ) } };
+           &X::NotifieeConst::onIntfConfigRequest, &X::intfConfigRequestNotify >(
+      258, "intfConfigRequest" ) } };
 
 } // namespace
 

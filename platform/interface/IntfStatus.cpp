@@ -19,7 +19,8 @@ constexpr Rows rows{ std::array{
    stored< &X::deviceName, &X::deviceNameIs, &N::onDeviceName >( 262, setting ),
    stored< &X::forwardingModel, &X::forwardingModelIs, &N::onForwardingModel >( 263, setting ),
    values< X, Kiv::String8, IntfForwardingModel, &X::forwardingModelInputsIs,
-           &X::forwardingModelInputsDel, &N::onForwardingModelInputs >(
+           &X::forwardingModelInputsDel, &N::onForwardingModelInputs,
+           &X::forwardingModelInputsNotify >(
       264, "forwardingModelInputs", setting ),
    stored< &X::mtu, &X::mtuIs, &N::onMtu >( 265, setting ),
    stored< &X::maxMtu, &X::maxMtuIs, &N::onMaxMtu >( 266, setting ),

@@ -112,7 +112,7 @@ public:
       std::optional< Stored > removed = map_.remove( key );
       if( !removed ) return Stored();
       if constexpr( std::is_base_of_v< Entity, M > ) leave( **removed );
-      notify( key );
+      tell( key );
       return std::move( *removed );
    }
    Stored del( Iterator const & at ) { return at ? del( at.key() ) : Stored(); }
@@ -150,6 +150,12 @@ public:
    }
 
 protected:
+   // By the owner's own operation, if it has one.
+   void tell( K const & key ) const {
+      if( attribute_.valueNotify ) attribute_.valueNotify( owner_, &key );
+      else notify( key );
+   }
+
    ~MembersOf() {
       if constexpr( std::is_base_of_v< Entity, M > )
          for( Stored const & member : *this ) leave( *member );
@@ -163,7 +169,7 @@ protected:
    static K keyFrom( LogKey const & key ) {
       NboAttrLog::In in( key.bytes );
       K k{};
-      typeInfo< K >.read( in, &k );
+      readTolerant( in, k ); // refused from a peer, but here it may be a member's
       return k;
    }
    void tellKey( LogKey const & key ) const final { notify( keyFrom( key ) ); }
@@ -184,7 +190,7 @@ public:
       } else {
          make( key, value );
       }
-      this->notify( key );
+      this->tell( key );
    }
    void make( K key, V value ) {
       if( !this->map_.find( key ) ) this->map_.insert( key, value );

@@ -8,6 +8,7 @@ namespace {
 constexpr Rows rows{ std::array{
    fixed< &Entity::name >( 130 ),
    derived< &Entity::fullName >().with( 131 ),
+   readOnly< &Entity::kivHasAttrLogInterface >( { 0x22001, 0x400, 8 } ).with( 154 ),
    stored< &Entity::isNondestructing, &Entity::isNondestructingIs,
            &Entity::NotifieeConst::onIsNondestructing >( 6 ) } };
 

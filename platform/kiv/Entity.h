@@ -45,6 +45,7 @@ public:
    // Tells the observers that an attribute has changed; of a collection, the member at the key.
    void notify( Attribute const &, void const * key = nullptr ) const;
 
+   bool kivHasAttrLogInterface() const { return true; }
    // The entity's adapter on that stream, or null.
    Ptr< KivNboAttrLogSa > kivNboAttrLogSa( Ptr< NboAttrLog::Out > const & ) const;
 
@@ -61,6 +62,12 @@ protected:
       if( attribute.allowed && !attribute.allowed( &value ) ) throwRangeException( attribute.refusal );
       field = value;
       if( !observers_.empty() ) notify( attribute );
+   }
+   // Adds to a count, which may wrap around, and hands back the sum.
+   U32 increase( Attribute const & attribute, U32 & count, U32 by ) {
+      U32 const sum = count + by;
+      set( attribute, count, sum );
+      return sum;
    }
 
    void handleZeroRef() const override;

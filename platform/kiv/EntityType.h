@@ -205,7 +205,7 @@ constexpr Attribute references( AttributeId id, std::string_view name ) {
                                            nameOf< key >() );
 }
 template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K ),
-          void ( X::NotifieeConst::*on )( K ) >
+          void ( X::NotifieeConst::*on )( K ), void ( X::*notify )( K ) const = nullptr >
 constexpr Attribute values( AttributeId id, std::string_view name,
                             Attribute::Kind kind = AttributeKind::setting ) {
    Attribute row = keyed< X, K, on >( id, name, kind, Kiv::typeInfo< V >, "kiv_index" );
@@ -216,6 +216,11 @@ constexpr Attribute values( AttributeId id, std::string_view name,
    row.valueDel = []( Entity & self, void const * key ) {
       ( static_cast< X & >( self ).*del )( *static_cast< std::remove_cvref_t< K > const * >( key ) );
    };
+   if constexpr( notify != nullptr )
+      row.valueNotify = []( Entity const & self, void const * key ) {
+         ( static_cast< X const & >( self ).*notify )(
+            *static_cast< std::remove_cvref_t< K > const * >( key ) );
+      };
    row.isText = std::is_same_v< V, String8 >;
    return row;
 }
@@ -239,7 +244,8 @@ template< class X, class... A > Ptr< Entity > createFrom( NboAttrLog::In & in ) 
          return typedEntity< typename T::Pointee >( in.nextEntity().get() );
       } else {
          T value{};
-         typeInfo< T >.read( in, &value );
+         readTolerant( in, value );
+         needEnumerator( value );
          return value;
       }
    };

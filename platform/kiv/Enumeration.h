@@ -89,4 +89,5 @@ template< Enumeration E > void read( In & in, E & value ) {
    inline E E##Instance( unsigned number ) { return Kiv::instance< E >( number ); }               \
    inline E E##Instance( Kiv::String8 name ) { return Kiv::instance< E >( name ); }               \
    inline Kiv::KivType * _fwkType_##E() { return Kiv::typeOf< E >(); }                            \
-   using Kiv::stringValue, Kiv::print, Kiv::valueToStrep, Kiv::sequenceToValue, Kiv::operator<<
+   using Kiv::stringValue, Kiv::print, Kiv::valueToStrep, Kiv::sequenceToValue, Kiv::operator<<,  \
+      Kiv::NboAttrLog::operator<<

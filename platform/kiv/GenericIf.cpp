@@ -34,9 +34,10 @@ String8 GenericIf::attributeString( AttributeId id ) const {
 
 AttributeId GenericIf::attributeId( String8 name ) const {
    if( info_.kind == TypeInfo::enumeration && name == "value" ) return 1;
-   Attribute const * attribute = info_.attribute( name );
-   if( !attribute ) throwUnknownAttrException( name );
-   return attribute->id;
+   if( Attribute const * attribute = info_.attribute( name ) ) return attribute->id;
+   // what the registry adds to every type of objects, but no enumerator
+   if( Ptr added = type()->attr( name ); added && info_.enumerators.empty() ) return added->id;
+   throwUnknownAttrException( name );
 }
 
 namespace {
@@ -152,7 +153,8 @@ GenericIf::attributeIteratorKeyConst( AttributeId id, Ptr< GenericIf const > con
    Attribute const & attribute = collection( id );
    if( !key ) throwTypeException( attribute.keyName );
    AttributeIteratorConst at( this, attribute );
-   at.keyIs( key );
+   KivType * keyType = attribute.key->type();
+   at.keyIs( keyType->genericIf( key->voidPtrIs( keyType ), true ) ); // the caller may change his
    return at;
 }
 

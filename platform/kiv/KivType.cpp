@@ -73,8 +73,10 @@ Ptr< GenericIf > KivType::genericIf( String8 const & text, bool isConst ) const 
    if( info.wrapText ) return info.wrapText( text, isConst );
    if( info.kind != TypeInfo::entity )
       throwRangeException( "no text stands for a " + std::string( name() ) );
-   String8 fullName = strepToValue< String8 >( text );
-   return genericIf_( globalDir()->entity( fullName ).get(), isConst );
+   Ptr found = globalDir()->entity( strepToValue< String8 >( text ) );
+   if( found && !found->info().is( info ) )
+      throwRangeException( "cannot convert " + std::string( text ) + " to " + std::string( name() ) );
+   return genericIf_( found.get(), isConst );
 }
 
 Ptr< KivAttr const > KivType::attr( Name const & wanted ) const {

@@ -10,9 +10,8 @@ void PtrInterface::hasNotificationActiveIs( bool on ) {
 }
 
 void PtrInterface::isNondestructingIs( bool on ) {
-   if( on == isNondestructing() ) return;
    // The mark lies in the upper bits of the count, out of reach of any number of pointers.
-   change( on ? nondestructing : -nondestructing );
+   bitsIs( nondestructing, on );
 }
 
 KivType * PtrInterface::fwkType() const {

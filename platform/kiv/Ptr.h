@@ -57,9 +57,11 @@ protected:
    static constexpr U32 referenceMask = 0x5fffffff;
    static constexpr U32 nondestructing = 0x1f000000;
 
-   void bitsIs( U32 bits, bool on ) const { word_ = on ? word_ | bits : word_ & ~bits; }
-
 private:
+   // Other threads may be counting in the same word.
+   void bitsIs( U32 bits, bool on ) const {
+      if( on != ( ( word_ & bits ) == bits ) ) change( on ? bits : -bits );
+   }
    U32 change( U32 by ) const {
       if( VFPtrInterface::enableThreadSafePointers ) [[unlikely]]
          return std::atomic_ref( word_ ).fetch_add( by, std::memory_order_acq_rel ) + by;

@@ -96,6 +96,8 @@ struct Attribute {
    // A member of a collection of values is set and removed by the entity's own operations.
    void ( *valueIs )( Entity &, void const * key, void const * value ) = nullptr;
    void ( *valueDel )( Entity &, void const * key ) = nullptr;
+   // Tells of such a member, where a derived type may do it differently.
+   void ( *valueNotify )( Entity const &, void const * key ) = nullptr;
    U8 fixedLength = 0; // of the value on the log; 0 when it varies
    bool isText = false; // a value that may travel in pieces
    bool isLogged = false;

@@ -128,10 +128,12 @@ template< auto member > constexpr Attribute field() {
    row.write = []( void * self, GenericIf const * offered ) {
       auto & value = *static_cast< Class * >( self );
       auto const & wanted = valueOf< Type >( *offered );
-      if( value.*member == wanted ) return;
-      Class changed = value;
-      changed.*member = wanted;
-      checkBounds( changed );
+      if constexpr( requires { value.check(); } ) {
+         if( value.*member == wanted ) return;
+         Class changed = value;
+         changed.*member = wanted;
+         changed.check();
+      }
       value.*member = wanted;
    };
    return row;

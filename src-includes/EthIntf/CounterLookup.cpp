@@ -82,7 +82,8 @@ void findSubIntfTable( IntfStatusDirBase & dir ) {
    else trace( 0, "SubIntf Vorpa counterDir is null" );
 }
 
-void findCounterDir( IntfStatusDirBase & dir ) {
+// False when there is no place to look in.
+bool findCounterDir( IntfStatusDirBase & dir ) {
    Kiv::String8 path = dir.counterDirPath();
    if( !path.empty() ) {
       trace( 2, dir.fullName(), " has counterDirPath ", path );
@@ -91,11 +92,14 @@ void findCounterDir( IntfStatusDirBase & dir ) {
       path = "counter/" + std::string( dir.parent()->name() ) + "/" + std::string( dir.name() );
       trace( 2, "Constructed counterDir path ", path, " for ", root->fullName() );
       dir.counterDirIs( root->entity( path ) );
+   } else {
+      return false;
    }
+   return true;
 }
 
 IntfCounterDirBase * findInCounterDir( IntfStatusDirBase & dir, Ostel::IntfId intfId ) {
-   if( !dir.counterDir() ) findCounterDir( dir );
+   if( !dir.counterDir() && !findCounterDir( dir ) ) return nullptr;
    Ptr< Entity > found = dir.counterDir();
    if( !found ) {
       trace( 0, dir.fullName(), ": ->counterDir() is null" );

@@ -34,7 +34,8 @@ constexpr Rows rows{ std::array{
    stored< &X::lastMacRxLocalFaultChange, &X::lastMacRxLocalFaultChangeIs,
            &N::onLastMacRxLocalFaultChange >( 401, setting ),
    values< X, Kiv::String8, Kiv::String8, &X::macLayerAdditionalStatusIs,
-           &X::macLayerAdditionalStatusDel, &N::onMacLayerAdditionalStatus >(
+           &X::macLayerAdditionalStatusDel, &N::onMacLayerAdditionalStatus,
+           &X::macLayerAdditionalStatusNotify >(
       402, "macLayerAdditionalStatus", setting ) } };
 
 } // namespace
@@ -78,19 +79,21 @@ Kiv::String8 X::macLayerAdditionalStatusDel( Kiv::String8 key ) {
 }
 Kiv::String8
 X::macLayerAdditionalStatusDel( Kiv::ValueMap< Kiv::String8, Kiv::String8 >::Iterator const & at ) {
-   return macLayerAdditionalStatus_.del( at );
+   return at ? macLayerAdditionalStatusDel( at.key() ) : Kiv::String8();
+}
+void X::macLayerAdditionalStatusDelAll() {
+   Ptr self = this;
+   for( auto at = macLayerAdditionalStatus_.begin(); at; ++at ) macLayerAdditionalStatusDel( at );
 }
 void X::macLayerAdditionalStatusNotify( Kiv::String8 key ) const {
    macLayerAdditionalStatus_.notify( key );
 }
 
 U32 X::macRxRemoteFaultChangesInc( U32 by ) {
-   macRxRemoteFaultChangesIs( macRxRemoteFaultChanges_ + by );
-   return macRxRemoteFaultChanges_;
+   return increase( rows[ "macRxRemoteFaultChanges" ], macRxRemoteFaultChanges_, by );
 }
 U32 X::macRxLocalFaultChangesInc( U32 by ) {
-   macRxLocalFaultChangesIs( macRxLocalFaultChanges_ + by );
-   return macRxLocalFaultChanges_;
+   return increase( rows[ "macRxLocalFaultChanges" ], macRxLocalFaultChanges_, by );
 }
 
 } // namespace Interface

@@ -215,12 +215,10 @@ void X::unidirectionalLinkModeIs( UnidirectionalLinkMode v ) {
 }
 
 U32 X::localFaultStatusChangesInc( U32 by ) {
-   localFaultStatusChangesIs( localFaultStatusChanges_ + by );
-   return localFaultStatusChanges_;
+   return increase( rows[ "localFaultStatusChanges" ], localFaultStatusChanges_, by );
 }
 U32 X::txFaultStatusChangesInc( U32 by ) {
-   txFaultStatusChangesIs( txFaultStatusChanges_ + by );
-   return txFaultStatusChanges_;
+   return increase( rows[ "txFaultStatusChanges" ], txFaultStatusChanges_, by );
 }
 
 } // namespace Interface

@@ -1,8 +1,9 @@
 // How a port finds its counter, and what the lookup says on the way.
+#include "../kiv/TraceLines.h"
+
 #include <EthIntf.h>
 #include <interface/IntfStatusDir.h>
 #include <kiv/Dir.h>
-#include <kiv/Trace.h>
 #include <vorpa/AllIntfCounterDir.h>
 
 #include <gmock/gmock.h>
@@ -18,16 +19,12 @@ namespace {
 // /sys holds the states under interface/status/, the counters under counter/.
 class CounterLookup : public testing::Test {
 protected:
-   CounterLookup() {
-      Kiv::TraceHandle::levelIs( "Counter", 8 );
-      Kiv::TraceHandle::receiverIs( [ this ]( Kiv::TraceLine const & line ) {
-         EXPECT_EQ( line.function, "counterCommon" );
-         lines.push_back( std::to_string( line.level ) + ' ' + line.text );
-      } );
-   }
-   ~CounterLookup() {
-      Kiv::TraceHandle::levelIs( "Counter", Kiv::TraceHandle::off );
-      Kiv::TraceHandle::receiverIs( nullptr );
+   // What the lookup has said since the last call, each line as "level text".
+   std::vector< std::string > said() {
+      std::vector< std::string > lines = trace.take();
+      for( std::string & line : lines )
+         if( line.substr( 1, 15 ) == " counterCommon:" ) line.erase( 1, 15 );
+      return lines;
    }
 
    static Ptr< Kiv::Dir > dirIn( Kiv::Dir & parent, Kiv::Name name ) {
@@ -60,7 +57,7 @@ protected:
 
    Ptr< Kiv::Dir > root = new Kiv::Dir( "sys" );
    Ptr< IntfStatusDirBase > states;
-   std::vector< std::string > lines;
+   Kiv::TraceLines trace{ "Counter" };
 };
 
 TEST_F( CounterLookup, byConstructedPathOnce ) {
@@ -72,13 +69,12 @@ TEST_F( CounterLookup, byConstructedPathOnce ) {
    EXPECT_EQ( readOnly->counter(), wanted );
    EXPECT_EQ( port->IntfStatus::counter(), nullptr ); // reading keeps nothing in the port
    EXPECT_EQ( states->counterDir(), all );            // but in the directory, for all its ports
-   EXPECT_THAT( lines, ElementsAre( "2 Constructed counterDir path counter/eth/lag for sys" ) );
-   lines.clear();
+   EXPECT_THAT( said(), ElementsAre( "2 Constructed counterDir path counter/eth/lag for sys" ) );
    EXPECT_EQ( port->counter(), wanted );
    EXPECT_EQ( other->counter(), all->intfCounterDir( "Ethernet4" )->intfCounter( "current" ) );
    all->intfCounterDirDelAll();
    EXPECT_EQ( port->counter(), wanted ); // kept
-   EXPECT_THAT( lines, IsEmpty() );
+   EXPECT_THAT( said(), IsEmpty() );
 }
 
 TEST_F( CounterLookup, physicalPortsSearchTheSlices ) {
@@ -95,16 +91,15 @@ TEST_F( CounterLookup, physicalPortsSearchTheSlices ) {
    std::string searching = "2 Searching counter slice ";
    std::string const names[]{ std::string( order[ 0 ]->name() ),
                               std::string( order[ 1 ]->name() ) };
-   EXPECT_THAT( lines, ElementsAre( searching + names[ 0 ], searching + names[ 1 ],
-                                    "2 Found 'Ethernet3' in slice " + names[ 1 ] ) );
+   EXPECT_THAT( said(), ElementsAre( searching + names[ 0 ], searching + names[ 1 ],
+                                     "2 Found 'Ethernet3' in slice " + names[ 1 ] ) );
 
    // something else among them ends the search, whatever comes behind it
    slices().entryIs( new Kiv::Dir( order[ 0 ]->name() ) );
-   lines.clear();
    EXPECT_EQ( portIn( "phy" )->counter(), nullptr );
-   EXPECT_THAT( lines, ElementsAre( searching + names[ 0 ],
-                                    "0 dynamic_cast to Interface::IntfCounterDirDirBase "
-                                    "failed; typeid is Kiv::Dir" ) );
+   EXPECT_THAT( said(), ElementsAre( searching + names[ 0 ],
+                                     "0 dynamic_cast to Interface::IntfCounterDirDirBase "
+                                     "failed; typeid is Kiv::Dir" ) );
 }
 
 TEST_F( CounterLookup, subInterfacesOnlyFindTheirTable ) {
@@ -121,9 +116,9 @@ TEST_F( CounterLookup, subInterfacesOnlyFindTheirTable ) {
    EXPECT_EQ( states->counterDir(), table );
    EXPECT_EQ( port->counter(), nullptr );
    Kiv::globalDir()->entryDel( "lookupTest" );
-   EXPECT_THAT( lines, ElementsAre( "1 SubIntf Vorpa counterDir path not found",
-                                    "0 SubIntf Vorpa counterDir is null",
-                                    "0 SubIntf Vorpa counterDir is null" ) );
+   EXPECT_THAT( said(), ElementsAre( "1 SubIntf Vorpa counterDir path not found",
+                                     "0 SubIntf Vorpa counterDir is null",
+                                     "0 SubIntf Vorpa counterDir is null" ) );
 }
 
 TEST_F( CounterLookup, givenPathStartsAtTheStates ) {
@@ -140,7 +135,7 @@ TEST_F( CounterLookup, givenPathStartsAtTheStates ) {
    own->counterDirPathIs( "own" );
    port->parentIs( own.get() );
    EXPECT_EQ( port->counter(), wanted );
-   EXPECT_THAT( lines, ElementsAre( "2 lag has counterDirPath own" ) );
+   EXPECT_THAT( said(), ElementsAre( "2 lag has counterDirPath own" ) );
 }
 
 // What is missing or of another kind; no case has a counter.
@@ -156,7 +151,7 @@ TEST_P( FailingLookup, saysWhy ) {
    Ptr port = portIn( GetParam().dirName );
    GetParam().change( *root, *port, *states );
    EXPECT_EQ( port->counter(), nullptr );
-   EXPECT_THAT( lines, ElementsAreArray( GetParam().lines ) );
+   EXPECT_THAT( said(), ElementsAreArray( GetParam().lines ) );
 }
 
 constexpr auto unchanged = []( Kiv::Dir &, EthPhyIntfStatus &, IntfStatusDirBase & ) {};
@@ -181,10 +176,7 @@ INSTANTIATE_TEST_SUITE_P(
       Failure{
          "noRootForTheSlices", "phy", cutAbove, { "0 eth/phy: ->parent() at level 1 is null" } },
       Failure{
-         "noRootForThePath",
-         "lag",
-         cutAbove,
-         { "0 eth/lag: ->parent() at level 1 is null", "0 eth/lag: ->counterDir() is null" } },
+         "noRootForThePath", "lag", cutAbove, { "0 eth/lag: ->parent() at level 1 is null" } },
       Failure{ "nothingUpwards",
                "phy",
                []( Kiv::Dir &, EthPhyIntfStatus &, IntfStatusDirBase & states ) {

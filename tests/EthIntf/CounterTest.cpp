@@ -1,11 +1,8 @@
 // The counters of interfaces and the tree that holds them.
-#include <EthIntf.h>
-#include <kiv/AttrLogDemuxer.h>
-
-#include "tests/kiv/Reflect.h"
+#include "../attrlog/Link.h"
+#include "../kiv/Reflect.h"
 
 #include <gmock/gmock.h>
-#include <sys/socket.h>
 
 using namespace Interface;
 using namespace Kiv;
@@ -208,24 +205,11 @@ TEST( CounterDirs, referUnderAnyKey ) {
    EXPECT_EQ( pointers->intfCounterDir().size(), 0 );
 }
 
-// Two ends of a connection.
-struct Connection {
+// Side a offers, side b receives.
+struct Connection : NboAttrLog::Link {
    Connection() {
-      int sockets[ 2 ];
-      if( socketpair( AF_UNIX, SOCK_STREAM, 0, sockets ) ) throw Exception( "socketpair" );
-      sender = new NboAttrLog::Demuxer( sockets[ 0 ] );
-      receiver = new NboAttrLog::Demuxer( sockets[ 1 ] );
-      receiver->onEntity = [ this ]( Ptr< Entity > const & e ) { offered.push_back( e ); };
+      ( *this )[ b ].onEntity = [ this ]( Ptr< Entity > const & e ) { offered.push_back( e ); };
    }
-   void drain() {
-      while( sender->outputPending() || receiver->outputPending() ) {
-         sender->handleWritable();
-         receiver->handleReadable();
-         receiver->handleWritable();
-         sender->handleReadable();
-      }
-   }
-   Ptr< NboAttrLog::Demuxer > sender, receiver;
    std::vector< Ptr< Entity > > offered;
 };
 
@@ -239,8 +223,8 @@ TEST( CounterDirs, replicate ) {
    counter->genIdIs( 6 );
    all->shmemManIs( "phy", "ethIntf", 7 );
    pointers->intfCounterDirIs( "Ethernet9", all->intfCounterDir( "Ethernet1" ) );
-   connection.sender->mount( pointers );
-   connection.sender->mount( all );
+   connection[ Connection::a ].mount( pointers );
+   connection[ Connection::a ].mount( all );
    connection.drain();
 
    ASSERT_EQ( connection.offered.size(), 2 );
@@ -258,7 +242,8 @@ TEST( CounterDirs, replicate ) {
    EXPECT_EQ( copy->shmemMan()->maxCounters(), 7 );
 
    // a reader that stamps another generation tells the owner
-   Entity::KivNboAttrLogSa & adapter = *counterCopy->kivNboAttrLogSa( connection.receiver->out() );
+   Entity::KivNboAttrLogSa & adapter =
+      *counterCopy->kivNboAttrLogSa( connection[ Connection::b ].out() );
    adapter.notificationFlagsIs( adapter.flags() | adapter.readOnly );
    static_cast< EthIntfCounter const & >( *counterCopy ).counterGenIdIs( 8 );
    connection.drain();
@@ -281,7 +266,7 @@ TEST( CounterDirs, replicateTheAbsenceOfAManager ) {
    Connection connection;
    Ptr all = allEthIntfCounterDirFactory( "phy" );
    all->shmemManDel();
-   connection.sender->mount( all );
+   connection[ Connection::a ].mount( all );
    connection.drain();
    EXPECT_EQ( ptrCast< AllEthIntfCounterDir >( connection.offered.at( 0 ) )->shmemMan(), nullptr );
 }
@@ -289,7 +274,7 @@ TEST( CounterDirs, replicateTheAbsenceOfAManager ) {
 TEST( Counter, replicatesItsStatistics ) {
    Connection connection;
    Ptr dir = ethIntfCounterBaseDirFactory( "Ethernet1" );
-   connection.sender->mount( dir );
+   connection[ Connection::a ].mount( dir );
    Ptr counter = dir->intfCounterIs( "current" );
    connection.drain();
    EthStatistics some;

@@ -1,5 +1,6 @@
 // What the status of an interface and of a port starts with, how it is set, and the link modes that
 // follow from it.
+#include "../attrlog/Link.h"
 #include "../kiv/Reflect.h"
 #include "../kiv/TraceLines.h"
 
@@ -34,52 +35,23 @@ struct Listener : PtrInterface::NotifieeConst {
    std::vector< std::string > heard;
 };
 
-// The single attributes that hold a value.
-std::map< std::string, std::string > valuesOf( Ptr< Entity > const & entity ) {
-   std::map< std::string, std::string > values;
-   Ptr object = wrap( entity );
-   for( Attribute const * a : entity->fwkType()->attributes )
-      if( a->read && a->type->kind != TypeInfo::entity )
-         values[ std::string( a->name ) ] = object->attributeOp( { a->id, Op::read } )->strRep();
-   return values;
-}
-
 TEST( PortStatus, startsWithNothingKnown ) {
-   Ptr port = newPort();
+   Ptr object = wrap( newPort() );
    std::map< std::string, std::string > known;
-   for( auto const & [ name, value ] : valuesOf( port ) )
-      if( value != defaultOf( port->info().attribute( name )->type->type() )->strRep() )
-         known[ name ] = value;
+   for( Attribute const * a : object->type()->attributes ) {
+      if( !a->read || a->type->kind == TypeInfo::entity ) continue;
+      String8 value = object->attributeOp( { a->id, Op::read } )->strRep();
+      if( value != defaultOf( a->type->type() )->strRep() )
+         known[ std::string( a->name ) ] = std::string( value );
+   }
    EXPECT_THAT( known,
                 ElementsAre( Pair( "burnedInAddr", "02:00:00:00:00:01" ),
                              Pair( "extPhySignalStatus", "'phySignalStatusNotReady'" ),
                              Pair( "fullName", "'Ethernet3/5'" ), Pair( "genId", "7" ),
-                             Pair( "intfId", "'Ethernet3/5'" ), Pair( "name", "'Ethernet3/5'" ),
+                             Pair( "intfId", "'Ethernet3/5'" ),
+                             Pair( "kivHasAttrLogInterface", "True" ), Pair( "name", "'Ethernet3/5'" ),
                              Pair( "portIdMax", "4094" ), Pair( "relativeIfindex", "9" ),
                              Pair( "xcvrType", "'Unknown'" ) ) );
-}
-
-TEST( PortStatus, setsEachAttributeAlone ) {
-   Ptr port = newPort();
-   Ptr object = wrap( port );
-   Ptr listener = new Listener( port );
-   U64 next = 2;
-   int set = 0;
-   for( Attribute const * a : port->fwkType()->attributes ) {
-      if( !a->write || a->type->kind == TypeInfo::entity ) continue;
-      Ptr wanted = a->type == &typeInfo< Ostel::EthAddr >
-                      ? wrap( Ostel::EthAddr( "02:00:00:00:00:02" ) )
-                      : filled( a->type->type(), next );
-      auto expected = valuesOf( port );
-      expected[ std::string( a->name ) ] = wanted->strRep();
-      for( int again = 0; again < 2; ++again )
-         object->attributeOp( { a->id, Op::write }, {}, wanted );
-      EXPECT_EQ( valuesOf( port ), expected ) << a->name;
-      EXPECT_THAT( listener->take(), ElementsAre( a->name ) );
-      ++set;
-   }
-   EXPECT_EQ( set, 56 );
-   port->isNondestructingIs( false );
 }
 
 TEST( PortStatus, keepsItsPortNumberInBounds ) {
@@ -144,6 +116,23 @@ TEST( PortStatus, keepsValuesUnderKeys ) {
                                                "loopbackModeSupported['loopbackMac']" ) );
 }
 
+// A peer refuses a member whose key is a number without a name, and only that.
+TEST( PortStatus, reachesPeersWithoutMembersOfUnknownKeys ) {
+   NboAttrLog::Link link;
+   Ptr< Entity > offered;
+   link[ link.b ].onEntity = [ & ]( Ptr< Entity > const & entity ) { offered = entity; };
+   Ptr port = newPort();
+   port->mediaFecStandardIs( speed10Gbps, fecEncodingReedSolomon );
+   port->mediaFecStandardIs( EthSpeed( 99 ), fecEncodingReedSolomon );
+   link[ link.a ].mount( port );
+   EXPECT_EQ( errorOf( [ & ] { link.drain(); } ), "EthSpeed" );
+   link.drain();
+   Ptr replica = ptrCast< EthPhyIntfStatus >( offered );
+   ASSERT_TRUE( replica );
+   EXPECT_EQ( replica->mediaFecStandard( speed10Gbps ), fecEncodingReedSolomon );
+   EXPECT_EQ( replica->mediaFecStandard().size(), 1 );
+}
+
 // Reflective callers and deletions of all members go through the operations that a type overrides.
 TEST( PortStatus, letsDerivedTypesOverrideTheOperationsOfAnInterface ) {
    struct Port : EthPhyIntfStatus {
@@ -156,7 +145,14 @@ TEST( PortStatus, letsDerivedTypesOverrideTheOperationsOfAnInterface ) {
          deleted.push_back( std::string( key ) );
          return EthPhyIntfStatus::macLayerAdditionalStatusDel( key );
       }
+      void macLayerAdditionalStatusNotify( String8 key ) const override {
+         told.push_back( std::string( key ) );
+      }
+      void macRxLocalFaultChangesIs( U32 v ) override { // counts on from where it stands
+         macRxLocalFaultChangesInc( v - macRxLocalFaultChanges() );
+      }
       std::vector< std::string > deleted;
+      mutable std::vector< std::string > told;
    };
    Ptr port = new Port;
    Ptr object = wrap( port );
@@ -174,6 +170,9 @@ TEST( PortStatus, letsDerivedTypesOverrideTheOperationsOfAnInterface ) {
    port->newMacLayerAdditionalStatus( "fec", "ok" );
    port->macLayerAdditionalStatusDelAll();
    EXPECT_THAT( port->deleted, ElementsAre( "pcs", "pcs", "fec" ) );
+   EXPECT_THAT( port->told, ElementsAre( "pcs", "pcs", "fec" ) );
+   port->macRxLocalFaultChangesIs( 3 );
+   EXPECT_EQ( port->macRxLocalFaultChanges(), 3 );
 }
 
 TEST( PortStatus, isBuiltFromFiveArguments ) {

@@ -50,6 +50,7 @@ TEST_P( EntityTest, namesItsAttributes ) {
                  a->name );
    }
    EXPECT_EQ( entity->attributeString( 9999 ), "unknown" );
+   EXPECT_EQ( mutableOne->attributeId( "kivHasAttrLogInterface" ), 154 );
    EXPECT_THROW( mutableOne->attributeId( "none" ), UnknownAttrException );
 }
 
@@ -77,20 +78,26 @@ TEST_P( EntityTest, refusesWhatAnAttributeHasNot ) {
    EXPECT_THROW( mutableOne->attributeOp( { 9999, Op::read } ), UnknownAttrException );
 }
 
-TEST_P( EntityTest, tellsOnceOfWhatIsWritten ) {
+TEST_P( EntityTest, changesAndTellsOnlyWhatIsWritten ) {
    Ptr listener = new Listener( entity );
+   auto all = [ & ] {
+      std::map< std::string_view, String8 > texts;
+      for( Attribute const * a : type->attributes ) {
+         if( !a->write || !a->tell ) continue; // nothing of its own
+         Ptr value = constOne->attributeOp( { a->id, Op::read } );
+         texts[ a->name ] = value ? value->strRep() : "None";
+      }
+      return texts;
+   };
    for( Attribute const * a : type->attributes ) {
       bool isAbstract = a->type && a->type->kind == TypeInfo::entity && !a->type->prototype;
       if( !a->write || !a->tell || a->id == 6 || isAbstract ) continue;
-      auto text = [ & ] {
-         Ptr value = constOne->attributeOp( { a->id, Op::read } );
-         return value ? value->strRep() : "None";
-      };
-      String8 before = text();
       Ptr value = filled( a->type->type(), next );
+      auto expected = all();
+      std::size_t changes = expected[ a->name ] == value->strRep() ? 0 : 1;
+      expected[ a->name ] = value->strRep();
       for( int i = 0; i < 2; ++i ) mutableOne->attributeOp( { a->id, Op::write }, {}, value );
-      EXPECT_EQ( text(), value->strRep() ) << a->name;
-      std::size_t changes = before == value->strRep() ? 0 : 1;
+      EXPECT_EQ( all(), expected ) << a->name;
       EXPECT_EQ( listener->heard, std::vector( changes, std::to_string( a->id ) ) ) << a->name;
       listener->heard.clear();
    }
@@ -191,6 +198,7 @@ TEST( Reflection, reachesTheMembersOfCollections ) {
          EXPECT_EQ( dir->heard.size(), 1 ) << twice;
       }
       op( Op::write, {}, c.second );
+      EXPECT_TRUE( dir->attributeIteratorKeyConst( id, c.at1 ).key()->isConst() );
       EXPECT_EQ( number( Op::count ), 2 );
       U32 version = number( Op::version );
       EXPECT_EQ( valueOf< IntfId >( *read( *op( Op::read, c.at2 ), "intfId" ) ), other->intfId() );
@@ -266,7 +274,9 @@ TEST( Reflection, constructsByArgumentsNameOrFullName ) {
    Ptr found = dirType->genericIf( wrap( dir )->strRep(), true );
    EXPECT_EQ( found->voidPtrIs( dirType ), static_cast< PtrInterface * >( dir.get() ) );
    EXPECT_TRUE( found->isConst() );
-   EXPECT_EQ( type->genericIf( "'made'", false )->strRep(), "None" ); // of another type
+   EXPECT_EQ( type->genericIf( "'none'", false )->strRep(), "None" );
+   EXPECT_EQ( errorOf( [ & ] { type->genericIf( "'made'", false ); } ),
+              "cannot convert 'made' to EthIntfConfig" );
    EXPECT_EQ( errorOf( [ & ] { dirType->genericIf( "'made' x", false ); } ),
               "junk at column 6 deserializing 'made' x" );
    globalDir()->entryDel( "made" );

@@ -3,6 +3,7 @@
 
 #include <kiv/Trace.h>
 
+#include <utility>
 #include <vector>
 
 namespace Kiv {

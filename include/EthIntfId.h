@@ -26,7 +26,7 @@ public:
    static IntfId parentIntfIdFromSubIntf( IntfId );
    static U16 port( IntfId );
    static U16 module( IntfId ); // also for management and internal identifiers
-   static U16 lane( IntfId );   // 0: the port is not split
+   static U16 lane( IntfId ); // 0: the port is not split
 
    // What the three above answer. A fixed system has no modules, so it reads the same name in
    // another way; they ask for the kind of system once and keep the answer.

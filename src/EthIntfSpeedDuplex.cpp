@@ -11,6 +11,4 @@ Kiv::ModuleStartup const startup( module );
 
 } // namespace
 
-void kivInitEthIntfSpeedDuplex() {
-   module.registerTypes();
-}
+void kivInitEthIntfSpeedDuplex() { module.registerTypes(); }

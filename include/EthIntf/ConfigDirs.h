@@ -22,8 +22,8 @@ public:
    using Iterator = typename Members::Iterator;
 
    explicit IntfConfigDirOf( Kiv::Name name )
-       : IntfConfigDirOf::EntityType( name ),
-         intfConfig_( *this, *X::typeInfo.attribute( "intfConfig" ) ) {}
+      : IntfConfigDirOf::EntityType( name ),
+        intfConfig_( *this, *X::typeInfo.attribute( "intfConfig" ) ) {}
 
    Members const & intfConfig() const { return intfConfig_; }
    Member intfConfig( Ostel::IntfId key ) const { return intfConfig_[ key ]; }
@@ -44,24 +44,25 @@ private:
 
 // Owns the configurations of the physical ports.
 class EthPhyIntfConfigDir
-    : public IntfConfigDirOf< EthPhyIntfConfigDir,
-                              Kiv::Owned< EthPhyIntfConfig, &IntfConfig::intfId > > {
+   : public IntfConfigDirOf< EthPhyIntfConfigDir,
+                             Kiv::Owned< EthPhyIntfConfig, &IntfConfig::intfId > > {
 public:
    using IntfConfigDirOf::IntfConfigDirOf;
    static Kiv::TypeInfo const typeInfo;
 };
 
-// Refer to configurations that live elsewhere: of all Ethernet interfaces, and of all physical ports.
+// Refer to configurations that live elsewhere: of all Ethernet interfaces, and of all physical
+// ports.
 class EthIntfConfigDir
-    : public IntfConfigDirOf< EthIntfConfigDir,
-                              Kiv::References< EthIntfConfig, &IntfConfig::intfId > > {
+   : public IntfConfigDirOf< EthIntfConfigDir,
+                             Kiv::References< EthIntfConfig, &IntfConfig::intfId > > {
 public:
    using IntfConfigDirOf::IntfConfigDirOf;
    static Kiv::TypeInfo const typeInfo;
 };
 class AllEthPhyIntfConfigDir
-    : public IntfConfigDirOf< AllEthPhyIntfConfigDir,
-                              Kiv::References< EthPhyIntfConfig, &IntfConfig::intfId > > {
+   : public IntfConfigDirOf< AllEthPhyIntfConfigDir,
+                             Kiv::References< EthPhyIntfConfig, &IntfConfig::intfId > > {
 public:
    using IntfConfigDirOf::IntfConfigDirOf;
    static Kiv::TypeInfo const typeInfo;

@@ -7,7 +7,7 @@ namespace Interface {
 
 // Owns a default configuration for each port.
 class EthPhyIntfDefaultConfigDir
-    : public Kiv::EntityType< EthPhyIntfDefaultConfigDir, Kiv::Entity > {
+   : public Kiv::EntityType< EthPhyIntfDefaultConfigDir, Kiv::Entity > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< EthPhyIntfDefaultConfigDir, Kiv::Entity > {
    public:
@@ -28,7 +28,9 @@ public:
    }
    Member newDefaultIntfConfig( Ostel::IntfId key ) { return defaultIntfConfig_.make( key ); }
    Member defaultIntfConfigDel( Ostel::IntfId key ) { return defaultIntfConfig_.del( key ); }
-   Member defaultIntfConfigDel( Members::Iterator const & at ) { return defaultIntfConfig_.del( at ); }
+   Member defaultIntfConfigDel( Members::Iterator const & at ) {
+      return defaultIntfConfig_.del( at );
+   }
    void defaultIntfConfigDelAll() { defaultIntfConfig_.delAll(); }
    void defaultIntfConfigNotify( Ostel::IntfId key ) const { defaultIntfConfig_.notify( key ); }
 
@@ -43,7 +45,8 @@ Kiv::Ptr< EthPhyIntfDefaultConfigDir > ethPhyIntfDefaultConfigDirFactory( Kiv::N
 // "4x10G" or "40G".
 Kiv::String xcvrModeToStr( XcvrMode );
 
-// The mode of all transceivers of one type. Setting it tells nobody, and it does not leave the process.
+// The mode of all transceivers of one type. Setting it tells nobody, and it does not leave the
+// process.
 class XcvrModeConfig : public Kiv::EntityType< XcvrModeConfig, Kiv::Entity > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< XcvrModeConfig, Kiv::Entity > {
@@ -72,7 +75,7 @@ private:
 };
 
 class EthPhyIntfGlobalDefaultConfigDir
-    : public Kiv::EntityType< EthPhyIntfGlobalDefaultConfigDir, Kiv::Entity > {
+   : public Kiv::EntityType< EthPhyIntfGlobalDefaultConfigDir, Kiv::Entity > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< EthPhyIntfGlobalDefaultConfigDir, Kiv::Entity > {
    public:

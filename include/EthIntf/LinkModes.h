@@ -88,18 +88,10 @@ struct AutoNegCapBitsFields {
 };
 using AutoNegCapBits = ValueType< AutoNegCapBitsFields >;
 
-inline AutoNegCapBits operator^( AutoNegCapBits a, AutoNegCapBits b ) {
-   return a.value ^ b.value;
-}
-inline AutoNegCapBits operator|( AutoNegCapBits a, AutoNegCapBits b ) {
-   return a.value | b.value;
-}
-inline AutoNegCapBits operator&( AutoNegCapBits a, AutoNegCapBits b ) {
-   return a.value & b.value;
-}
+inline AutoNegCapBits operator^( AutoNegCapBits a, AutoNegCapBits b ) { return a.value ^ b.value; }
+inline AutoNegCapBits operator|( AutoNegCapBits a, AutoNegCapBits b ) { return a.value | b.value; }
+inline AutoNegCapBits operator&( AutoNegCapBits a, AutoNegCapBits b ) { return a.value & b.value; }
 // In a, not in b.
-inline AutoNegCapBits operator-( AutoNegCapBits a, AutoNegCapBits b ) {
-   return a.value & ~b.value;
-}
+inline AutoNegCapBits operator-( AutoNegCapBits a, AutoNegCapBits b ) { return a.value & ~b.value; }
 
 } // namespace Interface

@@ -1,5 +1,5 @@
-// Numbers with a meaning of their own: counts, priorities and port numbers. Each prints and reads as
-// the bare number.
+// Numbers with a meaning of their own: counts, priorities and port numbers. Each prints and reads
+// as the bare number.
 #pragma once
 
 #include <EthIntf/LinkModes.h>

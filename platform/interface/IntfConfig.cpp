@@ -16,8 +16,8 @@ constexpr Rows rows{ std::array{
    stored< &X::defaultConfig, &X::defaultConfigIs, &N::onDefaultConfig >( 259 ),
    stored< &X::description, &X::descriptionIs, &N::onDescription >( 260 ),
    stored< &X::linkStatusLogging, &X::linkStatusLoggingIs, &N::onLinkStatusLogging >( 262 ),
-   stored< &X::adminEnabledStateLocal, &X::adminEnabledStateLocalIs,
-           &N::onAdminEnabledStateLocal >( 263 ),
+   stored< &X::adminEnabledStateLocal, &X::adminEnabledStateLocalIs, &N::onAdminEnabledStateLocal >(
+      263 ),
    delegated< &X::adminEnabled, &X::adminEnabledIs >( 264 ),
    stored< &X::enabledStateLocal, &X::enabledStateLocalIs, &N::onEnabledStateLocal >( 266 ),
    delegated< &X::enabled, &X::enabledIs >( 267 ),
@@ -33,7 +33,7 @@ constinit TypeInfo const X::typeInfo =
    entityInfo< X, Ostel::IntfId >( rows, kivInitInterface, { "intfId" } );
 
 X::IntfConfig( Ostel::IntfId id )
-    : EntityType( id.stringValue() ), intfId_( id ), requestor_( *this, rows[ "requestor" ] ) {}
+   : EntityType( id.stringValue() ), intfId_( id ), requestor_( *this, rows[ "requestor" ] ) {}
 
 void X::defaultConfigIs( Ptr< X const > const & v ) {
    set( rows[ "defaultConfig" ], defaultConfig_, v );

@@ -84,8 +84,9 @@ public:
    static Kiv::TypeInfo const typeInfo;
 
 protected:
-   // The value of this configuration if it is set, that is, differs from the first of its type; else
-   // that of the default configuration, if it is of the type X. The default's own default is not asked.
+   // The value of this configuration if it is set, that is, differs from the first of its type;
+   // else that of the default configuration, if it is of the type X. The default's own default is
+   // not asked.
    template< class X, class T > T effective( T ( X::*local )() const ) const {
       T own = ( static_cast< X const * >( this )->*local )();
       if( own != T{} ) return own;

@@ -20,7 +20,7 @@ constexpr Rows rows{ std::array{
 constinit TypeInfo const X::typeInfo = entityInfo< X, Name >( rows, kivInitInterface, { "name" } );
 
 X::IntfConfigDirBase( Name name )
-    : EntityType( name ), intfConfigRequest_( *this, rows[ "intfConfigRequest" ] ) {}
+   : EntityType( name ), intfConfigRequest_( *this, rows[ "intfConfigRequest" ] ) {}
 
 void X::intfConfigRequestIs( IntfConfigRequest const & request, bool v ) {
    intfConfigRequest_.is( request, v );

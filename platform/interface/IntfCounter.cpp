@@ -26,10 +26,10 @@ constexpr Rows rows{ std::array{
    stored< &X::counterUpdateReqTime, &X::counterUpdateReqTimeIs, &N::onCounterUpdateReqTime >(
       278, setting ),
    stored< &X::counterRefreshTime, &X::counterRefreshTimeIs, &N::onCounterRefreshTime >( 279,
-                                                                                        setting ),
+                                                                                         setting ),
    stored< &X::genId, &X::genIdIs, &N::onGenId >( 280, setting ),
-   stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >(
-      281, setting ) } };
+   stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >( 281,
+                                                                                      setting ) } };
 constexpr Rows dirRows{ std::array{ fixed< &IntfCounterDirBase::intfId >( 258 ) } };
 
 } // namespace
@@ -52,7 +52,7 @@ void X::genIdIs( U32 v ) { set( rows[ "genId" ], genId_, v ); }
 void X::linkStatusChangesIs( U32 v ) { set( rows[ "linkStatusChanges" ], linkStatusChanges_, v ); }
 
 IntfCounterDirBase::IntfCounterDirBase( Ostel::IntfId intfId )
-    : EntityType( intfId.stringValue() ), intfId_( intfId ) {}
+   : EntityType( intfId.stringValue() ), intfId_( intfId ) {}
 
 void IntfCounterDirBase::doGetIntfCounter( String8, IntfCounter ** const & out ) const {
    *out = nullptr;

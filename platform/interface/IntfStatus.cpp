@@ -20,8 +20,7 @@ constexpr Rows rows{ std::array{
    stored< &X::forwardingModel, &X::forwardingModelIs, &N::onForwardingModel >( 263, setting ),
    values< X, Kiv::String8, IntfForwardingModel, &X::forwardingModelInputsIs,
            &X::forwardingModelInputsDel, &N::onForwardingModelInputs,
-           &X::forwardingModelInputsNotify >(
-      264, "forwardingModelInputs", setting ),
+           &X::forwardingModelInputsNotify >( 264, "forwardingModelInputs", setting ),
    stored< &X::mtu, &X::mtuIs, &N::onMtu >( 265, setting ),
    stored< &X::maxMtu, &X::maxMtuIs, &N::onMaxMtu >( 266, setting ),
    stored< &X::operStatus, &X::operStatusIs, &N::onOperStatus >( 267, setting ),
@@ -60,8 +59,8 @@ void X::forwardingModelInputsIs( Kiv::String8 key, IntfForwardingModel value ) {
 IntfForwardingModel X::forwardingModelInputsDel( Kiv::String8 key ) {
    return forwardingModelInputs_.del( key );
 }
-IntfForwardingModel
-X::forwardingModelInputsDel( Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >::Iterator const & at ) {
+IntfForwardingModel X::forwardingModelInputsDel(
+   Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >::Iterator const & at ) {
    return forwardingModelInputs_.del( at );
 }
 void X::forwardingModelInputsNotify( Kiv::String8 key ) const {

@@ -17,6 +17,4 @@ Kiv::ModuleStartup const startup( module );
 
 } // namespace
 
-void kivInitInterface() {
-   module.registerTypes();
-}
+void kivInitInterface() { module.registerTypes(); }

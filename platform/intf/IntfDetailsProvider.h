@@ -17,9 +17,9 @@ public:
    // The type of status that it knows.
    virtual Kiv::String8 intfStatusTypeName() const = 0;
 
-   virtual int ifIndex( Status ) const = 0;           // negative: none
-   virtual int ianaType( Status ) const = 0;          // as IANA numbers the types of interfaces
-   virtual double speed( Status ) const = 0;          // in bits per second
+   virtual int ifIndex( Status ) const = 0; // negative: none
+   virtual int ianaType( Status ) const = 0; // as IANA numbers the types of interfaces
+   virtual double speed( Status ) const = 0; // in bits per second
    virtual Kiv::String8 physAddr( Status ) const = 0; // as raw bytes
    virtual bool connectorPresent( Status ) const = 0;
    virtual Ostel::Eui64 eui64( Status ) const = 0;

@@ -94,10 +94,12 @@ template< auto member > struct ArrayField {
    static Type & at( void const * self ) {
       return static_cast< Class * >( const_cast< void * >( self ) )->*member;
    }
-   static Ptr< GenericIf > read( Attribute const &, void const * self, GenericIf const & key, bool isConst ) {
+   static Ptr< GenericIf > read( Attribute const &, void const * self, GenericIf const & key,
+                                 bool isConst ) {
       return wrap( at( self )[ valueOf< Index >( key ) ], isConst );
    }
-   static Ptr< GenericIf > write( Attribute const &, void * self, GenericIf const * key, GenericIf const * value ) {
+   static Ptr< GenericIf > write( Attribute const &, void * self, GenericIf const * key,
+                                  GenericIf const * value ) {
       at( self ).elementIs( valueOf< Index >( *key ), valueOf< Element >( *value ) );
       return {};
    }

@@ -4,7 +4,7 @@
 namespace Kiv {
 
 Members::Members( Entity & owner, Attribute const & attribute )
-    : owner_( owner ), attribute_( attribute ), next_( owner.members_ ) {
+   : owner_( owner ), attribute_( attribute ), next_( owner.members_ ) {
    owner.members_ = this;
 }
 
@@ -20,9 +20,12 @@ std::string argumentText( Entity const & entity, Argument const & argument ) {
    Attribute const & attribute = *entity.info().attribute( argument.name );
    Entity const * referred = attribute.reference ? attribute.reference( entity ) : nullptr;
    // only the very same entity is the same reference
-   if( referred ) return std::string( format( "%s at %p", referred->fullName().c_str(), static_cast< void const * >( referred ) ) );
+   if( referred )
+      return std::string( format( "%s at %p", referred->fullName().c_str(),
+                                  static_cast< void const * >( referred ) ) );
    if( attribute.reference ) return "None";
-   return std::string( attribute.read( static_cast< PtrInterface const * >( &entity ), true )->strRep() );
+   return std::string(
+      attribute.read( static_cast< PtrInterface const * >( &entity ), true )->strRep() );
 }
 
 } // namespace
@@ -41,8 +44,8 @@ void checkSameArguments( Entity const & present, Entity const & wanted ) {
          throw NameInUseException( "Reinstantiating the entity with name " +
                                    std::string( present.name() ) +
                                    " where constructor parameter attribute _" +
-                                   std::string( argument.name ) + " has a different value of " + want +
-                                   " than the current value of " + is + " not allowed" );
+                                   std::string( argument.name ) + " has a different value of " +
+                                   want + " than the current value of " + is + " not allowed" );
    }
 }
 
@@ -66,7 +69,8 @@ Members & membersOf( Attribute const & attribute, void const * self ) {
 // The members of an entity answer for themselves.
 constinit Collection const entityCollection{
    .count = []( Attribute const & a, void const * self ) { return membersOf( a, self ).size(); },
-   .version = []( Attribute const & a, void const * self ) { return membersOf( a, self ).version(); },
+   .version = []( Attribute const & a,
+                  void const * self ) { return membersOf( a, self ).version(); },
    .member = []( Attribute const & a, void const * self, GenericIf const & key,
                  bool isConst ) { return membersOf( a, self ).member( key, isConst ); },
    .insert = []( Attribute const & a, void * self, GenericIf const * key,

@@ -1,6 +1,6 @@
 // The collections of entities. There are three kinds: values under a key; references to entities
-// that live elsewhere, each under its own key; and members that the collection makes from their keys
-// and owns. The entity that has one declares the operations that its callers use by name.
+// that live elsewhere, each under its own key; and members that the collection makes from their
+// keys and owns. The entity that has one declares the operations that its callers use by name.
 #pragma once
 
 #include <kiv/Entity.h>
@@ -177,8 +177,8 @@ protected:
    Map map_;
 };
 
-// Values under keys, references to entities among them. The owner's operations may be overridden, so
-// the engines go through them.
+// Values under keys, references to entities among them. The owner's operations may be overridden,
+// so the engines go through them.
 template< class V, class K > class ValueMap final : public MembersOf< V, K > {
 public:
    using MembersOf< V, K >::MembersOf;
@@ -248,7 +248,9 @@ public:
       return wrap( this->del( valueOf< K >( *k ) ) );
    }
    void erase( LogKey const & k ) final { this->del( this->keyFrom( k ) ); }
-   Entity * entityAt( LogKey const & k ) const final { return ( *this )[ this->keyFrom( k ) ].get(); }
+   Entity * entityAt( LogKey const & k ) const final {
+      return ( *this )[ this->keyFrom( k ) ].get();
+   }
    LogKey keyOf( Entity const & e ) const final {
       auto member = dynamic_cast< M const * >( &e );
       return member ? this->logKeyOf( ( member->*key )() ) : LogKey();
@@ -257,7 +259,8 @@ public:
       if constexpr( std::is_constructible_v< K, String8 > ) {
          try {
             return ( *this )[ K( String8( name ) ) ];
-         } catch( RangeException const & ) {} // no name of such a key
+         } catch( RangeException const & ) {
+         } // no name of such a key
       }
       return {};
    }
@@ -307,7 +310,9 @@ public:
       is( value ? valueOf< Ptr< M > >( *value ) : nullptr );
       return {};
    }
-   void entityIs( LogKey const &, Entity & entity ) override { is( static_cast< M * >( &entity ) ); }
+   void entityIs( LogKey const &, Entity & entity ) override {
+      is( static_cast< M * >( &entity ) );
+   }
 
 private:
    K keyOfMember( Ptr< M > const & member ) const {
@@ -326,7 +331,8 @@ public:
    // Finds or makes the member, and tells only when it is new.
    template< class... A > ValidPtr< M > is( K k, A const &... rest ) {
       if( Ptr< M > const * present = this->map_.find( k ) ) {
-         if constexpr( sizeof...( A ) > 0 ) checkSameArguments( **present, *Ptr( new M( k, rest... ) ) );
+         if constexpr( sizeof...( A ) > 0 )
+            checkSameArguments( **present, *Ptr( new M( k, rest... ) ) );
          return *present;
       }
       Ptr< M > member = make( k, rest... );
@@ -357,7 +363,9 @@ public:
       this->notify( k );
       return wrap( member );
    }
-   void entityIs( LogKey const &, Entity & entity ) override { own( static_cast< M * >( &entity ) ); }
+   void entityIs( LogKey const &, Entity & entity ) override {
+      own( static_cast< M * >( &entity ) );
+   }
    bool owns() const override { return true; }
    void ownerEnds() override { this->delAll(); }
 

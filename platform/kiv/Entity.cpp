@@ -5,15 +5,14 @@ namespace Kiv {
 
 namespace {
 
-constexpr Rows rows{ std::array{
-   fixed< &Entity::name >( 130 ),
-   derived< &Entity::fullName >().with( 131 ),
-   readOnly< &Entity::kivHasAttrLogInterface >( { 0x22001, 0x400, 8 } ).with( 154 ),
-   stored< &Entity::isNondestructing, &Entity::isNondestructingIs,
-           &Entity::NotifieeConst::onIsNondestructing >( 6 ) } };
+constexpr Rows rows{
+   std::array{ fixed< &Entity::name >( 130 ), derived< &Entity::fullName >().with( 131 ),
+               readOnly< &Entity::kivHasAttrLogInterface >( { 0x22001, 0x400, 8 } ).with( 154 ),
+               stored< &Entity::isNondestructing, &Entity::isNondestructingIs,
+                       &Entity::NotifieeConst::onIsNondestructing >( 6 ) } };
 
-// The observers as they are now, each held until its turn is over: those that a notification adds or
-// takes away do not disturb it. No heap for the usual handful.
+// The observers as they are now, each held until its turn is over: those that a notification adds
+// or takes away do not disturb it. No heap for the usual handful.
 class Snapshot {
 public:
    using Observer = PtrInterface::NotifieeConst;
@@ -47,9 +46,7 @@ private:
 constinit TypeInfo const Entity::typeInfo =
    objectInfo< Entity, Name >( TypeInfo::entity, rows.all(), nullptr, { "name" } );
 
-KivType * Entity::_fwkType() {
-   return typeInfo.type();
-}
+KivType * Entity::_fwkType() { return typeInfo.type(); }
 
 String8 Entity::fullName() const {
    if( !parent_ ) return name_;
@@ -127,14 +124,15 @@ void Entity::zeroReferencesIs( bool ) {
 }
 
 void Entity::handleZeroRef() const {
-   // Nothing may see a half-destroyed entity: what observers can hear of its end they hear now, while
-   // one reference keeps it whole. Who takes another one keeps it, empty, a while longer.
+   // Nothing may see a half-destroyed entity: what observers can hear of its end they hear now,
+   // while one reference keeps it whole. Who takes another one keeps it, empty, a while longer.
    auto self = const_cast< Entity * >( this );
    newRef();
    try {
       self->zeroReferencesIs( true );
       for( Members * m = members_; m; m = m->nextOfOwner() ) m->ownerEnds();
-   } catch( ... ) {} // nobody is left to take what an exception hook throws
+   } catch( ... ) {
+   } // nobody is left to take what an exception hook throws
    if( references() > 1 ) {
       deleteRef();
       return;

@@ -59,7 +59,8 @@ protected:
    template< class T >
    void set( Attribute const & attribute, T & field, std::type_identity_t< T > const & value ) {
       if( field == value ) return;
-      if( attribute.allowed && !attribute.allowed( &value ) ) throwRangeException( attribute.refusal );
+      if( attribute.allowed && !attribute.allowed( &value ) )
+         throwRangeException( attribute.refusal );
       field = value;
       if( !observers_.empty() ) notify( attribute );
    }
@@ -94,7 +95,9 @@ template< class X, class Base > class ObserverOf : public Base::NotifieeConst {
 public:
    using Observed = X;
 
-   Ptr< X > notifier() const { return static_cast< X * >( PtrInterface::NotifieeConst::notifier().get() ); }
+   Ptr< X > notifier() const {
+      return static_cast< X * >( PtrInterface::NotifieeConst::notifier().get() );
+   }
 
 protected:
    ObserverOf() { this->level_ = &X::typeInfo; }

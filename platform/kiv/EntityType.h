@@ -109,7 +109,8 @@ template< auto getter > constexpr Attribute fixed( AttributeId id ) {
    return onLog< getter >( readOnly< getter >( AttributeKind::fixedField ).with( id ) );
 }
 
-// The operations of a stored attribute speed are speedIs and onSpeed: a slip in a row does not compile.
+// The operations of a stored attribute speed are speedIs and onSpeed: a slip in a row does not
+// compile.
 constexpr bool isNamedAfter( std::string_view attribute, std::string_view operation,
                              std::string_view prefix, std::string_view suffix ) {
    return operation.size() == prefix.size() + attribute.size() + suffix.size() &&
@@ -187,8 +188,8 @@ constexpr Attribute keyed( AttributeId id, std::string_view name, Attribute::Kin
                   .owner = &X::typeInfo,
                   .tell =
                      []( PtrInterface::NotifieeConst & observer, void const * key ) {
-                        ( static_cast< typename X::NotifieeConst & >( observer ).*on )(
-                           *static_cast< std::remove_cvref_t< K > const * >( key ) );
+                        ( static_cast< typename X::NotifieeConst & >( observer ).*
+                          on )( *static_cast< std::remove_cvref_t< K > const * >( key ) );
                      },
                   .isLogged = true };
    return row;
@@ -214,12 +215,13 @@ constexpr Attribute values( AttributeId id, std::string_view name,
                                           *static_cast< V const * >( value ) );
    };
    row.valueDel = []( Entity & self, void const * key ) {
-      ( static_cast< X & >( self ).*del )( *static_cast< std::remove_cvref_t< K > const * >( key ) );
+      ( static_cast< X & >( self ).*
+        del )( *static_cast< std::remove_cvref_t< K > const * >( key ) );
    };
    if constexpr( notify != nullptr )
       row.valueNotify = []( Entity const & self, void const * key ) {
-         ( static_cast< X const & >( self ).*notify )(
-            *static_cast< std::remove_cvref_t< K > const * >( key ) );
+         ( static_cast< X const & >( self ).*
+           notify )( *static_cast< std::remove_cvref_t< K > const * >( key ) );
       };
    row.isText = std::is_same_v< V, String8 >;
    return row;

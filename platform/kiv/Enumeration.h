@@ -8,7 +8,9 @@ namespace Kiv {
 
 // KIV_ENUMERATION declares kivRegister() beside each enumeration.
 template< class E >
-concept Enumeration = std::is_enum_v< E > && requires( E e ) { kivRegister( e ); };
+concept Enumeration = std::is_enum_v< E > && requires( E e ) {
+   kivRegister( e );
+};
 
 namespace Enumerators {
 
@@ -20,10 +22,11 @@ template< class E, unsigned n = 0 > constexpr unsigned count() {
    if constexpr( name< E, n >().find( ')' ) != std::string_view::npos ) return n;
    else return count< E, n + 1 >();
 }
-template< class E > inline constexpr auto names = []< unsigned... n >(
-   std::integer_sequence< unsigned, n... > ) {
+template< class E >
+inline constexpr auto names = []< unsigned... n >( std::integer_sequence< unsigned, n... > ) {
    return std::array< std::string_view, sizeof...( n ) >{ name< E, n >()... };
-}( std::make_integer_sequence< unsigned, count< E >() >() );
+}
+( std::make_integer_sequence< unsigned, count< E >() >() );
 
 void print( std::string &, TypeInfo const &, unsigned number );
 // A range error with the type's name when there is no such enumerator.
@@ -73,21 +76,19 @@ namespace NboAttrLog {
 template< Enumeration E > void write( Out & out, E value ) {
    write( out, static_cast< U32 >( value ) );
 }
-template< Enumeration E > void read( In & in, E & value ) {
-   value = instance< E >( in.nextU32() );
-}
+template< Enumeration E > void read( In & in, E & value ) { value = instance< E >( in.nextU32() ); }
 } // namespace NboAttrLog
 
 } // namespace Kiv
 
 // Spells the companions that no template can name. It stands behind the enumeration, in its
 // namespace, and names the function that registers its module.
-#define KIV_ENUMERATION( E, registerModule )                                                      \
-   constexpr auto kivRegister( E ) { return registerModule; }                                     \
-   using E##_GenericIf_ = Kiv::ValueIf< E >;                                                      \
-   using E##__Type = Kiv::KivType;                                                                \
-   inline E E##Instance( unsigned number ) { return Kiv::instance< E >( number ); }               \
-   inline E E##Instance( Kiv::String8 name ) { return Kiv::instance< E >( name ); }               \
-   inline Kiv::KivType * _fwkType_##E() { return Kiv::typeOf< E >(); }                            \
-   using Kiv::stringValue, Kiv::print, Kiv::valueToStrep, Kiv::sequenceToValue, Kiv::operator<<,  \
+#define KIV_ENUMERATION( E, registerModule )                                                       \
+   constexpr auto kivRegister( E ) { return registerModule; }                                      \
+   using E##_GenericIf_ = Kiv::ValueIf< E >;                                                       \
+   using E##__Type = Kiv::KivType;                                                                 \
+   inline E E##Instance( unsigned number ) { return Kiv::instance< E >( number ); }                \
+   inline E E##Instance( Kiv::String8 name ) { return Kiv::instance< E >( name ); }                \
+   inline Kiv::KivType * _fwkType_##E() { return Kiv::typeOf< E >(); }                             \
+   using Kiv::stringValue, Kiv::print, Kiv::valueToStrep, Kiv::sequenceToValue, Kiv::operator<<,   \
       Kiv::NboAttrLog::operator<<

@@ -5,9 +5,7 @@
 
 namespace Kiv {
 
-void throwRangeException( std::string_view text ) {
-   throw RangeException( std::string( text ) );
-}
+void throwRangeException( std::string_view text ) { throw RangeException( std::string( text ) ); }
 
 void throwInternalException( std::string_view text ) {
    throw InternalException( std::string( text ) );

@@ -4,9 +4,7 @@
 
 namespace Kiv {
 
-KivType * GenericIf::List::_fwkType() {
-   return typeOf< List >();
-}
+KivType * GenericIf::List::_fwkType() { return typeOf< List >(); }
 
 Ptr< GenericIf > GenericIf::List_( GenericIfList elements ) {
    return new ValueIf< List >( { std::move( elements ) } );
@@ -22,9 +20,7 @@ void TypeInfoOf< GenericIf::List >::print( std::string & out, void const * list 
    out += *separator == '[' ? "[]" : "]";
 }
 
-KivType * GenericIf::type() const {
-   return info_.type();
-}
+KivType * GenericIf::type() const { return info_.type(); }
 
 String8 GenericIf::attributeString( AttributeId id ) const {
    if( info_.kind == TypeInfo::enumeration && id == 1 ) return "value";
@@ -74,21 +70,22 @@ Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isCons
                 : attribute.type->wrap( nullptr, isConst );
    };
    switch( op.opId ) {
-   case Op::read: return orNew( members.member( attribute, self, key(), isConst ) );
-   case Op::count: return wrap( members.count( attribute, self ), isConst );
-   case Op::version: return wrap( members.version( attribute, self ), isConst );
-   case Op::contains: return wrap( bool( members.member( attribute, self, key(), isConst ) ), isConst );
-   case Op::write:
-      if( !attribute.valueIs && attribute.type->kind == TypeInfo::entity ) { // it brings its key
-         if( index ) GenericIf::throwBadIndexAttrException( attribute.name );
-      } else {
-         key();
-         if( !value && attribute.type->kind != TypeInfo::entity )
-            GenericIf::throwTypeException( attribute.name );
-      }
-      return members.insert( attribute, self, index, value );
-   case Op::del: return orNew( members.remove( attribute, self, &key() ) );
-   default: GenericIf::throwOpNotSupportedException( attribute.name, op.opId, false );
+      case Op::read: return orNew( members.member( attribute, self, key(), isConst ) );
+      case Op::count: return wrap( members.count( attribute, self ), isConst );
+      case Op::version: return wrap( members.version( attribute, self ), isConst );
+      case Op::contains:
+         return wrap( bool( members.member( attribute, self, key(), isConst ) ), isConst );
+      case Op::write:
+         if( !attribute.valueIs && attribute.type->kind == TypeInfo::entity ) { // it brings its key
+            if( index ) GenericIf::throwBadIndexAttrException( attribute.name );
+         } else {
+            key();
+            if( !value && attribute.type->kind != TypeInfo::entity )
+               GenericIf::throwTypeException( attribute.name );
+         }
+         return members.insert( attribute, self, index, value );
+      case Op::del: return orNew( members.remove( attribute, self, &key() ) );
+      default: GenericIf::throwOpNotSupportedException( attribute.name, op.opId, false );
    }
 }
 
@@ -97,7 +94,8 @@ Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isCons
 Ptr< GenericIf > GenericIf::attributeOp( AttributeOp const & op,
                                          Ptr< GenericIf const > const & index,
                                          Ptr< GenericIf > const & value ) {
-   if( info_.kind == TypeInfo::enumeration ) { // its one attribute answers a copy, whatever is asked
+   if( info_.kind == TypeInfo::enumeration ) {
+      // its one attribute answers a copy, whatever is asked
       if( op.attributeId != 1 ) throwUnknownAttrException( info_.shortName() );
       return info_.wrap( object(), false );
    }
@@ -159,9 +157,9 @@ GenericIf::attributeIteratorKeyConst( AttributeId id, Ptr< GenericIf const > con
 }
 
 void GenericIf::AttributeIteratorConst::keyIs( Ptr< GenericIf const > const & key ) {
-   object_ = key ? attribute_->collection->member( *attribute_, owner_->object(), *key,
-                                                   owner_->isConst() )
-                 : nullptr;
+   object_ =
+      key ? attribute_->collection->member( *attribute_, owner_->object(), *key, owner_->isConst() )
+          : nullptr;
    key_ = object_ ? key : nullptr;
 }
 

@@ -38,7 +38,7 @@ public:
          difference = 268,
       };
       AttributeOp( AttributeId attribute, unsigned operation )
-          : attributeId( attribute ), opId( static_cast< OpId >( operation ) ) {}
+         : attributeId( attribute ), opId( static_cast< OpId >( operation ) ) {}
 
       bool modifies() const { return opId >= 128 && opId < 256; }
 
@@ -103,8 +103,8 @@ private:
 
 using GenericIfList = std::vector< Ptr< GenericIf const > >;
 
-// A place in a collection. It holds the member there and goes on by its key, so members may come and
-// go meanwhile, this one too. Behind the last it is at its end, and from there begins again.
+// A place in a collection. It holds the member there and goes on by its key, so members may come
+// and go meanwhile, this one too. Behind the last it is at its end, and from there begins again.
 class GenericIf::AttributeIteratorConst {
 public:
    explicit operator bool() const { return static_cast< bool >( key_ ); }
@@ -115,7 +115,7 @@ public:
 private:
    friend class GenericIf;
    AttributeIteratorConst( Ptr< GenericIf const > const & owner, Attribute const & attribute )
-       : owner_( owner ), attribute_( &attribute ) {}
+      : owner_( owner ), attribute_( &attribute ) {}
    // Stands on the member at the key; at the end, if there is none.
    void keyIs( Ptr< GenericIf const > const & key );
 
@@ -129,7 +129,7 @@ private:
 class GenericIfException : public Exception {
 public:
    GenericIfException( std::string text, std::string_view name )
-       : Exception( std::move( text ) ), name_( name ) {}
+      : Exception( std::move( text ) ), name_( name ) {}
    std::string const & name() const { return name_; }
 
 private:

@@ -3,8 +3,9 @@
 
 namespace Kiv {
 
-GenericIfEntity::GenericIfEntity( Ptr< Entity > const & entity, TypeInfo const & type, bool isConst )
-    : GenericIf( type, isConst ) {
+GenericIfEntity::GenericIfEntity( Ptr< Entity > const & entity, TypeInfo const & type,
+                                  bool isConst )
+   : GenericIf( type, isConst ) {
    level_ = &type;
    GenericIf::notifierIs( entity );
 }

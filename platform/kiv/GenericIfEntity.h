@@ -1,5 +1,5 @@
-// The reflective interface of an entity. It keeps the entity alive and hears of its changes; a class
-// derived from it can react to them without knowing the entity's type.
+// The reflective interface of an entity. It keeps the entity alive and hears of its changes; a
+// class derived from it can react to them without knowing the entity's type.
 #pragma once
 
 #include <kiv/Entity.h>

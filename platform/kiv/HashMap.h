@@ -1,5 +1,5 @@
-// A keyed collection whose order is the same on every machine: ascending by the bit-reversed hash of
-// the key, then by the key.
+// A keyed collection whose order is the same on every machine: ascending by the bit-reversed hash
+// of the key, then by the key.
 #pragma once
 
 #include <kiv/Ptr.h>
@@ -26,8 +26,7 @@ constexpr U32 bitReversed( U32 n ) {
 template< class M, class K > class HashMap {
 public:
    using Key = K;
-   using Member =
-      std::conditional_t< std::is_base_of_v< PtrInterface, M >, Ptr< M >, M >;
+   using Member = std::conditional_t< std::is_base_of_v< PtrInterface, M >, Ptr< M >, M >;
 
 private:
    struct Place {
@@ -41,8 +40,8 @@ private:
    using Members = std::map< Place, Member >;
 
 public:
-   // Stands on a member and holds it. Members may come and go, this one too: it goes on from the key
-   // where it stands.
+   // Stands on a member and holds it. Members may come and go, this one too: it goes on from the
+   // key where it stands.
    class Iterator {
    public:
       Iterator() = default;
@@ -68,7 +67,7 @@ public:
          here_ = *at;
       }
       HashMap const * map_ = nullptr; // null at the end
-      U32 version_ = 0;               // as long as it is the map's,
+      U32 version_ = 0; // as long as it is the map's,
       typename Members::const_iterator at_; // this is good
       std::optional< std::pair< Place, Member > > here_;
    };

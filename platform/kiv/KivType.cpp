@@ -1,5 +1,5 @@
-#include <kiv/KivType.h>
 #include <kiv/Dir.h>
+#include <kiv/KivType.h>
 
 namespace Kiv {
 
@@ -38,12 +38,10 @@ void KivType::typeNodeIs( KivType * type, Name const & qualifiedName ) {
    typeTree()[ qualifiedName ] = type;
 }
 
-Name KivType::name() const {
-   return info.shortName();
-}
+Name KivType::name() const { return info.shortName(); }
 
 Ptr< GenericIf > KivType::genericIf( void const * value, bool isConst ) const {
-   return info.wrap( value, isConst );
+   return info.wrap ? info.wrap( value, isConst ) : nullptr;
 }
 
 Ptr< GenericIf > KivType::genericIf_( PtrInterface * object, bool isConst ) const {
@@ -59,12 +57,13 @@ Ptr< GenericIf > KivType::genericIf( GenericIf const * arguments, bool ) const {
       GenericIf::throwTypeException( "Kiv::GenericIf::List_" );
    auto const & list = valueOf< GenericIf::List >( *arguments ).elements;
    if( list.size() > info.arguments.size() ) GenericIf::throwUnknownArgException( name() );
-   return info.construct( list );
+   return info.construct ? info.construct( list ) : nullptr;
 }
 
 Ptr< Entity > KivType::newEntity( Name const & name, Dir * ) const {
    auto const & arguments = info.arguments;
-   if( info.kind != TypeInfo::entity || arguments.size() != 1 || arguments[ 0 ].type != &typeInfo< Name > )
+   if( info.kind != TypeInfo::entity || arguments.size() != 1 ||
+       arguments[ 0 ].type != &typeInfo< Name > )
       return {};
    return valueOf< Ptr< Entity > >( *info.construct( { wrap( name ) } ) );
 }
@@ -75,7 +74,8 @@ Ptr< GenericIf > KivType::genericIf( String8 const & text, bool isConst ) const 
       throwRangeException( "no text stands for a " + std::string( name() ) );
    Ptr found = globalDir()->entity( strepToValue< String8 >( text ) );
    if( found && !found->info().is( info ) )
-      throwRangeException( "cannot convert " + std::string( text ) + " to " + std::string( name() ) );
+      throwRangeException( "cannot convert " + std::string( text ) + " to " +
+                           std::string( name() ) );
    return genericIf_( found.get(), isConst );
 }
 

@@ -27,8 +27,8 @@ public:
 
    KivAttr( Name name, AttributeId id, KivType * type, KivType * keyType, AttrFlags flags,
             KivAttrIntrospectionFlags introspectionFlags )
-       : name( name ), id( id ), type( type ), keyType( keyType ), flags( flags ),
-         introspectionFlags( introspectionFlags ) {}
+      : name( name ), id( id ), type( type ), keyType( keyType ), flags( flags ),
+        introspectionFlags( introspectionFlags ) {}
 
    Name const name;
    AttributeId const id;
@@ -50,7 +50,8 @@ public:
 
    Name name() const; // without the namespace
 
-   // A reflective interface over a copy of the value at the address, or over the default value.
+   // A reflective interface over a copy of the value at the address, or over the default value;
+   // null for a type without values, such as void.
    Ptr< GenericIf > genericIf( void const * value, bool isConst ) const;
    // Of a type of counted objects: on the object, or on none when it is of another type.
    Ptr< GenericIf > genericIf_( PtrInterface *, bool isConst ) const;
@@ -78,7 +79,8 @@ public:
    // that travel on attribute logs.
    std::vector< Attribute const * > attributes;
    std::vector< Attribute const * > logged;
-   std::vector< std::string > initialValues; // of the logged ones, as they travel; made on first use
+   std::vector< std::string >
+      initialValues; // of the logged ones, as they travel; made on first use
 
    // What registration tells.
    U64 flags = 0;

@@ -76,8 +76,9 @@ void describe( KivType & type ) {
    for( Attribute const & a : info.own() ) declare( type, a );
    if( info.memberKey ) declareOwn( "fwkKey", 0, *info.memberKey, { 0x200001, 0x400, 0 } );
    if( isReactor )
-      for( auto [ name, argument ] : { std::pair( "hasNotificationActiveIs", "hasNotificationActiveIs" ),
-                                       std::pair( "kivDoZombieReactors", "on" ) } )
+      for( auto [ name, argument ] :
+           { std::pair( "hasNotificationActiveIs", "hasNotificationActiveIs" ),
+             std::pair( "kivDoZombieReactors", "on" ) } )
          declareOwn( name, 0, typeInfo< void >, { 0x1, 0x400, 8 },
                      { { Argument{ argument, &typeInfo< bool > } } } );
 

@@ -38,7 +38,8 @@ template< class T > constexpr std::string_view registeredNameOf() {
 // the last registered first, long ones aligned.
 template< class... T > struct TypeList {
    static constexpr std::array< TypeInfo const *, sizeof...( T ) > infos{ &typeInfo< T >... };
-   static constexpr std::array< std::string_view, sizeof...( T ) > names{ registeredNameOf< T >()... };
+   static constexpr std::array< std::string_view, sizeof...( T ) > names{
+      registeredNameOf< T >()... };
 
    static constexpr std::size_t alignmentOf( std::string_view name ) {
       std::size_t stored = name.size() + 1;
@@ -55,7 +56,8 @@ template< class... T > struct TypeList {
       return end;
    }
    static constexpr std::size_t size = layOut( []( std::size_t, std::string_view ) {} );
-   static constexpr std::size_t alignment = std::max( { alignmentOf( registeredNameOf< T >() )... } );
+   static constexpr std::size_t alignment =
+      std::max( { alignmentOf( registeredNameOf< T >() )... } );
    static constexpr std::array< char, size > text = [] {
       std::array< char, size > all{};
       layOut( [ & ]( std::size_t at, std::string_view name ) {
@@ -70,6 +72,6 @@ template< class... T > inline constexpr auto & typeList = TypeList< T... >::info
 } // namespace Kiv
 
 // Places the names of a TypeList where tools look for them.
-#define KIV_TYPE_NAMES( Types )                                                                   \
-   [[gnu::section( ".kiv.type" ), gnu::used, gnu::retain]] alignas(                               \
+#define KIV_TYPE_NAMES( Types )                                                                    \
+   [[gnu::section( ".kiv.type" ), gnu::used, gnu::retain]] alignas(                                \
       Types::alignment ) constinit auto typeNames = Types::text

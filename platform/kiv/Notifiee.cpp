@@ -5,9 +5,7 @@ namespace Kiv {
 
 using Observer = PtrInterface::NotifieeConst;
 
-Observer::~NotifieeConst() {
-   attach( nullptr );
-}
+Observer::~NotifieeConst() { attach( nullptr ); }
 
 void Observer::notifierIs( Ptr< PtrInterface const > const & wanted ) {
    auto entity = dynamic_cast< Entity const * >( wanted.get() );
@@ -15,9 +13,7 @@ void Observer::notifierIs( Ptr< PtrInterface const > const & wanted ) {
    attach( const_cast< Entity * >( entity ) );
 }
 
-Ptr< Entity > Observer::notifier() const {
-   return notifier_;
-}
+Ptr< Entity > Observer::notifier() const { return notifier_; }
 
 void Observer::attach( Entity * entity ) {
    if( entity == notifier_ ) return;
@@ -30,11 +26,13 @@ void Observer::attach( Entity * entity ) {
 }
 
 void Observer::link() {
-   if( notifier_ ) ( registered_ ? notifier_->observers_ : notifier_->idleObservers_ ).insert( this );
+   if( notifier_ )
+      ( registered_ ? notifier_->observers_ : notifier_->idleObservers_ ).insert( this );
 }
 
 void Observer::unlink() {
-   if( notifier_ ) ( registered_ ? notifier_->observers_ : notifier_->idleObservers_ ).remove( this );
+   if( notifier_ )
+      ( registered_ ? notifier_->observers_ : notifier_->idleObservers_ ).remove( this );
 }
 
 void Observer::isRegisteredNotifieeIs( bool on ) {
@@ -65,9 +63,7 @@ void Observer::kivDoZombieReactors( bool marked ) {
    kivMarkedForDeletionIs( marked );
 }
 
-Name Observer::name() const {
-   return notifier_ ? notifier_->name() : Name();
-}
+Name Observer::name() const { return notifier_ ? notifier_->name() : Name(); }
 
 void Observer::changed( Entity &, Attribute const & attribute, void const * key ) {
    // An observer of a base type has no operation for what a derived type declares.

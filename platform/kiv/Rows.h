@@ -10,10 +10,10 @@ namespace Kiv {
 
 // What the registry records of each kind of attribute.
 namespace AttributeKind {
-inline constexpr Attribute::Kind field{ 0x220107, 0x400, 2 };          // of a value
+inline constexpr Attribute::Kind field{ 0x220107, 0x400, 2 }; // of a value
 inline constexpr Attribute::Kind fixedField{ 0x220101, 0x40000400, 2 }; // set by the constructor
-inline constexpr Attribute::Kind derived{ 0x220001, 0x400, 0 };        // follows from others
-inline constexpr Attribute::Kind computed{ 0x20001, 0x400, 0 };        // by hand-written code
+inline constexpr Attribute::Kind derived{ 0x220001, 0x400, 0 }; // follows from others
+inline constexpr Attribute::Kind computed{ 0x20001, 0x400, 0 }; // by hand-written code
 inline constexpr Attribute::Kind constant{ 0x220001, 0x40000410, 0 };
 inline constexpr Attribute::Kind operation{ 0x20001, 0x400, 8 };
 inline constexpr Attribute::Kind function{ 0x20001, 0x410, 8 }; // needs no instance
@@ -42,17 +42,16 @@ struct Member< R ( C::* )( A... ) const > : Member< R ( * )( A... ) > {
 // The object that an attribute's function is handed: an entity comes as its counted base.
 template< class C > C & objectAs( void const * self ) {
    if constexpr( std::is_base_of_v< PtrInterface, C > )
-      return *static_cast< C * >(
-         static_cast< PtrInterface * >( const_cast< void * >( self ) ) );
+      return *static_cast< C * >( static_cast< PtrInterface * >( const_cast< void * >( self ) ) );
    else return *static_cast< C * >( const_cast< void * >( self ) );
 }
 
 // Calls a static function, or a member function on the object.
-template< auto function, class... A > decltype( auto ) callOn( void const * self, A &&... arguments ) {
+template< auto function, class... A >
+decltype( auto ) callOn( void const * self, A &&... arguments ) {
    using Class = typename Member< decltype( function ) >::Class;
    if constexpr( std::is_void_v< Class > ) return function( std::forward< A >( arguments )... );
-   else
-      return ( objectAs< Class >( self ).*function )( std::forward< A >( arguments )... );
+   else return ( objectAs< Class >( self ).*function )( std::forward< A >( arguments )... );
 }
 
 // An attribute that can only be read, with what the function answers.

@@ -37,13 +37,9 @@ void String8::release() {
    if( block_ && !block_->change( -1U ) ) ::operator delete( block_ );
 }
 
-char const * String8::data() const {
-   return block_ ? block_->text() : "";
-}
+char const * String8::data() const { return block_ ? block_->text() : ""; }
 
-U32 String8::size() const {
-   return block_ ? block_->size : 0;
-}
+U32 String8::size() const { return block_ ? block_->size : 0; }
 
 U32 String8::hash() const {
    U32 hash = 2166136261; // FNV-1a: the same on every machine

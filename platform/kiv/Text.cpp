@@ -10,9 +10,7 @@ namespace {
 
 using At = String8::IteratorConst;
 
-bool isBlank( char c ) {
-   return c == ' ' || c == '\t' || c == '\n' || c == '\r';
-}
+bool isBlank( char c ) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
 
 void skipBlanks( At & at, At end ) {
    while( at != end && isBlank( *at ) ) ++at;

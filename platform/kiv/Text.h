@@ -23,9 +23,7 @@ void print( std::string & out, double );
 void print( std::string & out, String8 const & );
 template< std::unsigned_integral T >
    requires( !std::same_as< T, bool > )
-void print( std::string & out, T number ) {
-   out += std::to_string( number );
-}
+void print( std::string & out, T number ) { out += std::to_string( number ); }
 
 template< class T >
    requires requires( std::string & out, T const & value ) { print( out, value ); }
@@ -66,8 +64,8 @@ template< class Read > void deserializeAttr( std::string_view field, Read read )
    }
 }
 
-// Reads "Value('the::Type', ** {'name': ..., ...})": read is called for each field with the position
-// behind the colon, and says whether there is such a field.
+// Reads "Value('the::Type', ** {'name': ..., ...})": read is called for each field with the
+// position behind the colon, and says whether there is such a field.
 void parseFields( String8::IteratorConst & at, String8::IteratorConst const & end,
                   std::string_view qualifiedName,
                   std::function< bool( std::string_view field ) > const & read );

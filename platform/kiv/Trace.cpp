@@ -20,7 +20,7 @@ std::function< void( TraceLine const & ) > & receiver() {
 } // namespace
 
 TraceHandle::TraceHandle( std::string_view facility )
-    : facility_( facility ), level_( &levelOf( facility ) ) {}
+   : facility_( facility ), level_( &levelOf( facility ) ) {}
 
 void TraceHandle::levelIs( std::string_view facility, int level ) { levelOf( facility ) = level; }
 

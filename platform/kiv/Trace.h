@@ -26,7 +26,8 @@ public:
    // Joins the parts; a line that nobody receives costs one test.
    template< class... Part >
    void operator()( int level, std::string_view function, Part const &... parts ) const {
-      if( level > *level_ ) [[likely]] return;
+      if( level > *level_ ) [[likely]]
+         return;
       std::ostringstream text;
       ( text << ... << parts );
       emit( level, function, text.str() );

@@ -13,9 +13,7 @@
 #include <span>
 
 // Outside of the namespace: g++ leaves out of a name the namespace that the function is in.
-template< class T > constexpr std::string_view kivPrettyNameOf() {
-   return __PRETTY_FUNCTION__;
-}
+template< class T > constexpr std::string_view kivPrettyNameOf() { return __PRETTY_FUNCTION__; }
 
 namespace Kiv {
 
@@ -40,8 +38,8 @@ struct Arguments {
    constexpr Argument const & operator[]( std::size_t i ) const { return all[ i ]; }
 };
 
-// How reflective callers reach the members of a keyed attribute. A single owned child is a collection
-// without a key.
+// How reflective callers reach the members of a keyed attribute. A single owned child is a
+// collection without a key.
 struct Collection {
    U32 ( *count )( Attribute const &, void const * self );
    U32 ( *version )( Attribute const &, void const * self );
@@ -72,7 +70,7 @@ struct Attribute {
    // Each of the following is null where the attribute does not have it.
 
    void * ( *at )( void * self ) = nullptr; // where a value type keeps the field,
-   TypeInfo const * stored = nullptr;       // and what is there
+   TypeInfo const * stored = nullptr; // and what is there
 
    // Reflection.
    Ptr< GenericIf > ( *read )( void const * self, bool isConst ) = nullptr;
@@ -119,7 +117,8 @@ struct Attribute {
 
 // Numbers the attributes that carry no identifier of their own, upward from the first.
 template< std::size_t n >
-constexpr std::array< Attribute, n > numbered( AttributeId first, std::array< Attribute, n > rows ) {
+constexpr std::array< Attribute, n > numbered( AttributeId first,
+                                               std::array< Attribute, n > rows ) {
    for( Attribute & row : rows )
       if( row.id == Attribute::next ) row.id = first++;
    return rows;
@@ -131,7 +130,7 @@ struct TypeInfo {
    std::string_view name; // qualified
    Kind kind;
    U32 size;
-   KivType ** descriptor;                // built on first use
+   KivType ** descriptor; // built on first use
    void ( *registerModule )() = nullptr; // describes the types of the module
    TypeInfo const * base = nullptr;
    std::span< Attribute const > const * attributes = nullptr; // the type's own
@@ -209,9 +208,7 @@ template< class T > inline constinit KivType * descriptorOf = nullptr;
 template< class T > struct TypeInfoOf;
 template< class T > inline constexpr TypeInfo const & typeInfo = TypeInfoOf< T >::info;
 
-template< class T > KivType * typeOf() {
-   return typeInfo< T >.type();
-}
+template< class T > KivType * typeOf() { return typeInfo< T >.type(); }
 
 template< class > inline constexpr bool isPtr = false;
 template< class X > inline constexpr bool isPtr< Ptr< X > > = true;
@@ -256,7 +253,8 @@ Ptr< GenericIf > wrap( T const & entity, bool isConst = false ) {
 // No object is made from a number without a name.
 template< class T > void needEnumerator( [[maybe_unused]] T const & argument ) {
    if constexpr( std::is_enum_v< T > )
-      if( argument >= typeInfo< T >.enumerators.size() ) throwRangeException( typeInfo< T >.shortName() );
+      if( argument >= typeInfo< T >.enumerators.size() )
+         throwRangeException( typeInfo< T >.shortName() );
 }
 
 // The table of a type of counted objects that are made from the named arguments.
@@ -264,27 +262,27 @@ template< class X, class... A >
 constexpr TypeInfo objectInfo( TypeInfo::Kind kind, std::span< Attribute const > const * attributes,
                                void ( *registerModule )(),
                                std::array< std::string_view, sizeof...( A ) > const & names ) {
-   TypeInfo info{ .name = qualifiedNameOf< X >(),
-                  .kind = kind,
-                  .size = sizeof( X ),
-                  .descriptor = &descriptorOf< X >,
-                  .registerModule = registerModule,
-                  .attributes = attributes,
-                  // on the object, or on none when it is of another type
-                  .wrap = []( void const * object, bool isConst ) -> Ptr< GenericIf > {
-                     auto counted = static_cast< PtrInterface * >( const_cast< void * >( object ) );
-                     return new typename X::GenericIf_( dynamic_cast< X * >( counted ), X::typeInfo,
-                                                        isConst );
-                  },
-                  .construct = []( GenericIfList const & list ) {
-                     auto make = []( auto const &... a ) {
-                        ( needEnumerator( a ), ... );
-                        return new X( a... );
-                     };
-                     Ptr made =
-                        std::apply( make, argumentsFrom< A... >( list, X::typeInfo.arguments ) );
-                     return X::typeInfo.wrap( static_cast< PtrInterface * >( made.get() ), false );
-                  } };
+   TypeInfo info{
+      .name = qualifiedNameOf< X >(),
+      .kind = kind,
+      .size = sizeof( X ),
+      .descriptor = &descriptorOf< X >,
+      .registerModule = registerModule,
+      .attributes = attributes,
+      // on the object, or on none when it is of another type
+      .wrap = []( void const * object, bool isConst ) -> Ptr< GenericIf > {
+         auto counted = static_cast< PtrInterface * >( const_cast< void * >( object ) );
+         return new typename X::GenericIf_( dynamic_cast< X * >( counted ), X::typeInfo, isConst );
+      },
+      .construct =
+         []( GenericIfList const & list ) {
+            auto make = []( auto const &... a ) {
+               ( needEnumerator( a ), ... );
+               return new X( a... );
+            };
+            Ptr made = std::apply( make, argumentsFrom< A... >( list, X::typeInfo.arguments ) );
+            return X::typeInfo.wrap( static_cast< PtrInterface * >( made.get() ), false );
+         } };
    std::size_t i = 0;
    for( TypeInfo const * type : { &typeInfo< A >... } ) {
       info.arguments.all[ i ] = { names[ i ], type };

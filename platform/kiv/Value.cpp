@@ -9,9 +9,7 @@ bool inText( Attribute const & attribute ) {
    return attribute.at || ( attribute.read && attribute.write );
 }
 
-bool isSingle( TypeInfo const & type ) {
-   return std::ranges::count_if( type.own(), inText ) == 1;
-}
+bool isSingle( TypeInfo const & type ) { return std::ranges::count_if( type.own(), inText ) == 1; }
 
 void printAttribute( std::string & out, Attribute const & attribute, void const * value ) {
    if( attribute.at ) attribute.stored->print( out, attribute.at( const_cast< void * >( value ) ) );

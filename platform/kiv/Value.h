@@ -108,16 +108,16 @@ template< class F, void ( *r )() > void read( In & in, Value< F, r > & value ) {
 template< auto member > constexpr Attribute fixedField() {
    using Class = typename Member< decltype( member ) >::Class;
    using Type = typename Member< decltype( member ) >::Type;
-   return { .name = nameOf< member >(),
-            .kind = AttributeKind::fixedField,
-            .type = &typeInfo< Type >,
-            .at = []( void * self ) -> void * {
-               return &( static_cast< Class * >( self )->*member );
-            },
-            .stored = &typeInfo< Type >,
-            .read = []( void const * self, bool isConst ) {
-               return wrap( static_cast< Class const * >( self )->*member, isConst );
-            } };
+   return {
+      .name = nameOf< member >(),
+      .kind = AttributeKind::fixedField,
+      .type = &typeInfo< Type >,
+      .at = []( void * self ) -> void * { return &( static_cast< Class * >( self )->*member ); },
+      .stored = &typeInfo< Type >,
+      .read =
+         []( void const * self, bool isConst ) {
+            return wrap( static_cast< Class const * >( self )->*member, isConst );
+         } };
 }
 // One that reflective callers may write.
 template< auto member > constexpr Attribute field() {

@@ -10,7 +10,7 @@ namespace Kiv {
 template< class T > class ValueIf final : public GenericIf {
 public:
    explicit ValueIf( T const & value, bool isConst = false )
-       : GenericIf( typeInfo< T >, isConst ), value_( value ) {}
+      : GenericIf( typeInfo< T >, isConst ), value_( value ) {}
 
    static Ptr< GenericIf > GenericIf_Is( T const & value, bool isConst ) {
       return new ValueIf( value, isConst );

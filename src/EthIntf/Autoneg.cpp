@@ -13,7 +13,7 @@ constinit Kiv::Attributes const Advertisement::attributes =
 
 using Status = AutonegStatusFields;
 constinit Kiv::Attributes const Status::attributes =
-   Kiv::fields< &Status::mode, &Status::state, &Status::speed, &Status::duplex, &Status::fecEncoding,
-                &Status::advertisement, &Status::partnerAdvertisement >;
+   Kiv::fields< &Status::mode, &Status::state, &Status::speed, &Status::duplex,
+                &Status::fecEncoding, &Status::advertisement, &Status::partnerAdvertisement >;
 
 } // namespace Interface

@@ -15,9 +15,9 @@ constexpr Rows portConfigs{ std::array{
 constexpr Rows configs{ std::array{
    references< EthIntfConfigDir, EthIntfConfig, key, &On< EthIntfConfigDir >::onIntfConfig >(
       386, "intfConfig" ) } };
-constexpr Rows allPortConfigs{ std::array{
-   references< AllEthPhyIntfConfigDir, EthPhyIntfConfig, key,
-               &On< AllEthPhyIntfConfigDir >::onIntfConfig >( 386, "intfConfig" ) } };
+constexpr Rows allPortConfigs{
+   std::array{ references< AllEthPhyIntfConfigDir, EthPhyIntfConfig, key,
+                           &On< AllEthPhyIntfConfigDir >::onIntfConfig >( 386, "intfConfig" ) } };
 
 template< class X, std::size_t n > constexpr TypeInfo dirInfo( Rows< n > const & rows ) {
    return entityInfo< X, Name >( rows, kivInitEthIntf, { "name" } )
@@ -26,7 +26,8 @@ template< class X, std::size_t n > constexpr TypeInfo dirInfo( Rows< n > const &
 
 } // namespace
 
-constinit TypeInfo const EthPhyIntfConfigDir::typeInfo = dirInfo< EthPhyIntfConfigDir >( portConfigs );
+constinit TypeInfo const EthPhyIntfConfigDir::typeInfo =
+   dirInfo< EthPhyIntfConfigDir >( portConfigs );
 constinit TypeInfo const EthIntfConfigDir::typeInfo = dirInfo< EthIntfConfigDir >( configs );
 constinit TypeInfo const AllEthPhyIntfConfigDir::typeInfo =
    dirInfo< AllEthPhyIntfConfigDir >( allPortConfigs );
@@ -34,7 +35,9 @@ constinit TypeInfo const AllEthPhyIntfConfigDir::typeInfo =
 Ptr< EthPhyIntfConfigDir > ethPhyIntfConfigDirFactory( Name name ) {
    return new EthPhyIntfConfigDir( name );
 }
-Ptr< EthIntfConfigDir > ethIntfConfigDirFactory( Name name ) { return new EthIntfConfigDir( name ); }
+Ptr< EthIntfConfigDir > ethIntfConfigDirFactory( Name name ) {
+   return new EthIntfConfigDir( name );
+}
 Ptr< AllEthPhyIntfConfigDir > allEthPhyIntfConfigDirFactory( Name name ) {
    return new AllEthPhyIntfConfigDir( name );
 }

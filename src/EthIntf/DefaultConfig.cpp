@@ -10,11 +10,11 @@ using Mode = XcvrModeConfig;
 using Global = EthPhyIntfGlobalDefaultConfigDir;
 using Defaults = EthPhyIntfDefaultConfigDir;
 
-constexpr Rows modeRows{ std::array{
-   fixed< &Mode::xcvrType >( 258 ), derived< &Mode::defaultGlobalMode >().with( 259 ),
-   derived< &Mode::defaultGlobalModeStr >().with( 260 ),
-   readOnly< &Mode::globalMode >( { 0x220145, 0x1000400, 2 } ).with( 261 ),
-   delegated< &Mode::globalModeStr, &Mode::globalModeStrIs >( 262 ) } };
+constexpr Rows modeRows{
+   std::array{ fixed< &Mode::xcvrType >( 258 ), derived< &Mode::defaultGlobalMode >().with( 259 ),
+               derived< &Mode::defaultGlobalModeStr >().with( 260 ),
+               readOnly< &Mode::globalMode >( { 0x220145, 0x1000400, 2 } ).with( 261 ),
+               delegated< &Mode::globalModeStr, &Mode::globalModeStrIs >( 262 ) } };
 
 constexpr Rows globalRows{ std::array{
    bounded< double, 0, 65535 >(
@@ -39,12 +39,12 @@ constinit TypeInfo const Defaults::typeInfo =
    entityInfo< Defaults, Name >( defaultRows, kivInitEthIntf, { "name" } );
 
 Defaults::EthPhyIntfDefaultConfigDir( Name name )
-    : EntityType( name ), defaultIntfConfig_( *this, defaultRows[ "defaultIntfConfig" ] ) {}
+   : EntityType( name ), defaultIntfConfig_( *this, defaultRows[ "defaultIntfConfig" ] ) {}
 
 Ptr< Defaults > ethPhyIntfDefaultConfigDirFactory( Name name ) { return new Defaults( name ); }
 
 Global::EthPhyIntfGlobalDefaultConfigDir( Name name )
-    : EntityType( name ), xcvrModeConfig_( *this, globalRows[ "xcvrModeConfig" ] ) {}
+   : EntityType( name ), xcvrModeConfig_( *this, globalRows[ "xcvrModeConfig" ] ) {}
 
 Ptr< Global > ethPhyIntfGlobalDefaultConfigDirFactory( Name name ) { return new Global( name ); }
 
@@ -56,18 +56,18 @@ void Global::congestionDropsLogIntervalIs( double const & v ) {
 
 String xcvrModeToStr( XcvrMode mode ) {
    switch( mode ) {
-   case xge4: return "4x10G";
-   case xlge: return "40G";
+      case xge4: return "4x10G";
+      case xlge: return "40G";
    }
    assertionFailed( "false && \"unkown xcvrMode\"", __func__ );
 }
 
 Mode::XcvrModeConfig( XcvrType type )
-    : EntityType( Name() ), xcvrType_( type ), globalMode_( defaultGlobalMode() ) {}
+   : EntityType( Name() ), xcvrType_( type ), globalMode_( defaultGlobalMode() ) {}
 
 XcvrMode Mode::defaultGlobalMode() const {
    switch( xcvrType_ ) {
-   case qsfp: return xge4;
+      case qsfp: return xge4;
    }
    assertionFailed( "false && \"unknown xcvrType\"", __func__ );
 }

@@ -15,8 +15,7 @@ constexpr Rows rows{ std::array{
       387, setting ),
    stored< &X::linkDownDebouncePeriod, &X::linkDownDebouncePeriodIs, &N::onLinkDownDebouncePeriod >(
       388, setting ),
-   constant< &X::defaultDebouncePeriod >().with( 389 ),
-   constant< &X::defaultL2Mtu >().with( 390 ),
+   constant< &X::defaultDebouncePeriod >().with( 389 ), constant< &X::defaultL2Mtu >().with( 390 ),
    stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 391, setting ) } };
 
 } // namespace
@@ -24,9 +23,7 @@ constexpr Rows rows{ std::array{
 constinit TypeInfo const X::typeInfo =
    entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } );
 
-Ptr< X > ethIntfConfigFactory( Ostel::IntfId intfId ) {
-   return new X( intfId );
-}
+Ptr< X > ethIntfConfigFactory( Ostel::IntfId intfId ) { return new X( intfId ); }
 
 void X::addrIs( Ostel::EthAddr const & v ) { set( rows[ "addr" ], addr_, v ); }
 void X::linkUpDebouncePeriodIs( U32 v ) {

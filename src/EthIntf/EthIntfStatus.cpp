@@ -35,8 +35,7 @@ constexpr Rows rows{ std::array{
            &N::onLastMacRxLocalFaultChange >( 401, setting ),
    values< X, Kiv::String8, Kiv::String8, &X::macLayerAdditionalStatusIs,
            &X::macLayerAdditionalStatusDel, &N::onMacLayerAdditionalStatus,
-           &X::macLayerAdditionalStatusNotify >(
-      402, "macLayerAdditionalStatus", setting ) } };
+           &X::macLayerAdditionalStatusNotify >( 402, "macLayerAdditionalStatus", setting ) } };
 
 } // namespace
 

@@ -19,7 +19,8 @@ constexpr Rows rows{ std::array{
    stored< &X::snmpDefaultLinkMode, &X::snmpDefaultLinkModeIs, &N::onSnmpDefaultLinkMode >( 520 ),
    stored< &X::unidirectionalLinkMode, &X::unidirectionalLinkModeIs, &N::onUnidirectionalLinkMode >(
       521 ),
-   stored< &X::advertisedModesLocal, &X::advertisedModesLocalIs, &N::onAdvertisedModesLocal >( 522 ),
+   stored< &X::advertisedModesLocal, &X::advertisedModesLocalIs, &N::onAdvertisedModesLocal >(
+      522 ),
    derived< &X::advertisedModes >().with( 523 ),
    stored< &X::advertisedModesConfiguredLocal, &X::advertisedModesConfiguredLocalIs,
            &N::onAdvertisedModesConfiguredLocal >( 524 ),
@@ -41,13 +42,13 @@ constinit TypeInfo const X::typeInfo =
    entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } )
       .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
 
-Ptr< X const > X::ethDefaultConfig() const {
-   return ptrCast< X const >( defaultConfig() );
-}
+Ptr< X const > X::ethDefaultConfig() const { return ptrCast< X const >( defaultConfig() ); }
 
 EthLinkMode X::linkMode() const { return effective( &X::linkModeLocal ); }
 EthLinkModeSet X::advertisedModes() const { return effective( &X::advertisedModesLocal ); }
-bool X::advertisedModesConfigured() const { return effective( &X::advertisedModesConfiguredLocal ); }
+bool X::advertisedModesConfigured() const {
+   return effective( &X::advertisedModesConfiguredLocal );
+}
 EthFlowControlConfig X::txFlowcontrol() const { return effective( &X::txFlowcontrolLocal ); }
 EthFlowControlConfig X::rxFlowcontrol() const { return effective( &X::rxFlowcontrolLocal ); }
 

@@ -68,7 +68,7 @@ TEST_F( CounterLookup, byConstructedPathOnce ) {
 
    EXPECT_EQ( readOnly->counter(), wanted );
    EXPECT_EQ( port->IntfStatus::counter(), nullptr ); // reading keeps nothing in the port
-   EXPECT_EQ( states->counterDir(), all );            // but in the directory, for all its ports
+   EXPECT_EQ( states->counterDir(), all ); // but in the directory, for all its ports
    EXPECT_THAT( said(), ElementsAre( "2 Constructed counterDir path counter/eth/lag for sys" ) );
    EXPECT_EQ( port->counter(), wanted );
    EXPECT_EQ( other->counter(), all->intfCounterDir( "Ethernet4" )->intfCounter( "current" ) );

@@ -49,9 +49,9 @@ TEST( PortStatus, startsWithNothingKnown ) {
                              Pair( "extPhySignalStatus", "'phySignalStatusNotReady'" ),
                              Pair( "fullName", "'Ethernet3/5'" ), Pair( "genId", "7" ),
                              Pair( "intfId", "'Ethernet3/5'" ),
-                             Pair( "kivHasAttrLogInterface", "True" ), Pair( "name", "'Ethernet3/5'" ),
-                             Pair( "portIdMax", "4094" ), Pair( "relativeIfindex", "9" ),
-                             Pair( "xcvrType", "'Unknown'" ) ) );
+                             Pair( "kivHasAttrLogInterface", "True" ),
+                             Pair( "name", "'Ethernet3/5'" ), Pair( "portIdMax", "4094" ),
+                             Pair( "relativeIfindex", "9" ), Pair( "xcvrType", "'Unknown'" ) ) );
 }
 
 TEST( PortStatus, keepsItsPortNumberInBounds ) {

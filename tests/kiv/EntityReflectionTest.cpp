@@ -280,6 +280,8 @@ TEST( Reflection, constructsByArgumentsNameOrFullName ) {
    EXPECT_EQ( errorOf( [ & ] { dirType->genericIf( "'made' x", false ); } ),
               "junk at column 6 deserializing 'made' x" );
    globalDir()->entryDel( "made" );
+
+   EXPECT_EQ( typeOf< void >()->genericIf( static_cast< void * >( nullptr ), false ), nullptr );
 }
 
 TEST( Reflection, runsOperationsAlsoOnConstEntities ) {

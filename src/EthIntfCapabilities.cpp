@@ -16,7 +16,7 @@ constexpr Rows rows{ std::array{
            &X::NotifieeConst::onPhyAnegCaps >( 260, "phyAnegCaps" ) } };
 
 constexpr Rows dirRows{
-   std::array{ owned< Dir, X, &X::intfId, &Dir::NotifieeConst::onEthIntfCapabilities >(
+   std::array{ entities< Dir, Dir::Members, &Dir::NotifieeConst::onEthIntfCapabilities >(
       258, "ethIntfCapabilities" ) } };
 
 using Types = TypeList< X, Dir >;

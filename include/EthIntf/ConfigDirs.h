@@ -6,9 +6,9 @@
 
 namespace Interface {
 
-// A directory whose collection is called intfConfig; Members says what it is a collection of, and
+// A directory whose collection is called intfConfig; M says what it is a collection of, and
 // whether it owns them.
-template< class X, class Members >
+template< class X, class M >
 class IntfConfigDirOf : public Kiv::EntityType< X, IntfConfigDirBase > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< X, IntfConfigDirBase > {
@@ -18,6 +18,7 @@ public:
       virtual void onIntfConfig() {}
    };
    using Notifiee = NotifieeConst;
+   using Members = M;
    using Member = Kiv::Ptr< typename Members::Member >;
    using Iterator = typename Members::Iterator;
 

@@ -34,6 +34,7 @@ public:
       virtual void onMacLayerAdditionalStatus() {}
    };
    using Notifiee = NotifieeConst;
+   using MacLayerAdditionalStatus = Kiv::ValueMap< Kiv::String8, Kiv::String8 >;
 
    EthIntfStatus( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig, U32 genId );
 
@@ -53,7 +54,7 @@ public:
    bool macRxLocalFault() const { return macRxLocalFault_; }
    U32 macRxLocalFaultChanges() const { return macRxLocalFaultChanges_; }
    double lastMacRxLocalFaultChange() const { return lastMacRxLocalFaultChange_; }
-   Kiv::ValueMap< Kiv::String8, Kiv::String8 > const & macLayerAdditionalStatus() const {
+   MacLayerAdditionalStatus const & macLayerAdditionalStatus() const {
       return macLayerAdditionalStatus_;
    }
    Kiv::String8 macLayerAdditionalStatus( Kiv::String8 key ) const {
@@ -79,8 +80,7 @@ public:
       macLayerAdditionalStatus_.make( key, value );
    }
    virtual Kiv::String8 macLayerAdditionalStatusDel( Kiv::String8 key );
-   virtual Kiv::String8
-   macLayerAdditionalStatusDel( Kiv::ValueMap< Kiv::String8, Kiv::String8 >::Iterator const & );
+   virtual Kiv::String8 macLayerAdditionalStatusDel( MacLayerAdditionalStatus::Iterator const & );
    void macLayerAdditionalStatusDelAll();
    virtual void macLayerAdditionalStatusNotify( Kiv::String8 key ) const;
    // Add to the count, and hand back the new one.
@@ -104,7 +104,7 @@ private:
    bool macRxLocalFault_ = false;
    U32 macRxLocalFaultChanges_ = 0;
    double lastMacRxLocalFaultChange_ = 0;
-   Kiv::ValueMap< Kiv::String8, Kiv::String8 > macLayerAdditionalStatus_;
+   MacLayerAdditionalStatus macLayerAdditionalStatus_;
 };
 
 class EthPhyIntfStatus : public Kiv::EntityType< EthPhyIntfStatus, EthIntfStatus > {
@@ -155,6 +155,9 @@ public:
       virtual void onUnidirectionalLinkMode() {}
    };
    using Notifiee = NotifieeConst;
+   using PhyFecCapabilities = Kiv::ValueMap< EthFecCapabilitySet, EthSpeed >;
+   using MediaFecStandards = Kiv::ValueMap< EthFecEncoding, EthSpeed >;
+   using LoopbackModes = Kiv::ValueMap< bool, LoopbackMode >;
 
    EthPhyIntfStatus( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig, U32 genId,
                      Ostel::EthAddr const & burnedInAddr, EthPhyRelativeIfindex relativeIfindex );
@@ -168,21 +171,15 @@ public:
    EthFlowControlStatus txFlowcontrol() const { return txFlowcontrol_; }
    EthFecEncoding fecStatus() const { return fecStatus_; }
    EthFecBypassMode fecBypassStatus() const { return fecBypassStatus_; }
-   Kiv::ValueMap< EthFecCapabilitySet, EthSpeed > const & phyFecCapabilities() const {
-      return phyFecCapabilities_;
-   }
+   PhyFecCapabilities const & phyFecCapabilities() const { return phyFecCapabilities_; }
    EthFecCapabilitySet phyFecCapabilities( EthSpeed key ) const {
       return phyFecCapabilities_[ key ];
    }
    EthFecBypassCapabilitySet fecBypassCapabilities() const { return fecBypassCapabilities_; }
-   Kiv::ValueMap< EthFecEncoding, EthSpeed > const & mediaFecStandard() const {
-      return mediaFecStandard_;
-   }
+   MediaFecStandards const & mediaFecStandard() const { return mediaFecStandard_; }
    EthFecEncoding mediaFecStandard( EthSpeed key ) const { return mediaFecStandard_[ key ]; }
    LinkStatus rawPhyLinkStatus() const { return rawPhyLinkStatus_; }
-   Kiv::ValueMap< bool, LoopbackMode > const & loopbackModeSupported() const {
-      return loopbackModeSupported_;
-   }
+   LoopbackModes const & loopbackModeSupported() const { return loopbackModeSupported_; }
    bool loopbackModeSupported( LoopbackMode key ) const { return loopbackModeSupported_[ key ]; }
    LoopbackMode loopbackMode() const { return loopbackMode_; }
    AutonegCapabilities autonegCapabilities() const { return autonegCapabilities_; }
@@ -216,34 +213,48 @@ public:
    void txFlowcontrolIs( EthFlowControlStatus );
    void fecStatusIs( EthFecEncoding );
    void fecBypassStatusIs( EthFecBypassMode );
-   void phyFecCapabilitiesIs( EthSpeed key, EthFecCapabilitySet value );
+   void phyFecCapabilitiesIs( EthSpeed key, EthFecCapabilitySet value ) {
+      phyFecCapabilities_.is( key, value );
+   }
    void newPhyFecCapabilities( EthSpeed key, EthFecCapabilitySet value ) {
       phyFecCapabilities_.make( key, value );
    }
-   EthFecCapabilitySet phyFecCapabilitiesDel( EthSpeed key );
-   EthFecCapabilitySet
-   phyFecCapabilitiesDel( Kiv::ValueMap< EthFecCapabilitySet, EthSpeed >::Iterator const & );
+   EthFecCapabilitySet phyFecCapabilitiesDel( EthSpeed key ) {
+      return phyFecCapabilities_.del( key );
+   }
+   EthFecCapabilitySet phyFecCapabilitiesDel( PhyFecCapabilities::Iterator const & at ) {
+      return phyFecCapabilities_.del( at );
+   }
    void phyFecCapabilitiesDelAll() { phyFecCapabilities_.delAll(); }
-   void phyFecCapabilitiesNotify( EthSpeed key ) const;
+   void phyFecCapabilitiesNotify( EthSpeed key ) const { phyFecCapabilities_.notify( key ); }
    void fecBypassCapabilitiesIs( EthFecBypassCapabilitySet );
-   void mediaFecStandardIs( EthSpeed key, EthFecEncoding value );
+   void mediaFecStandardIs( EthSpeed key, EthFecEncoding value ) {
+      mediaFecStandard_.is( key, value );
+   }
    void newMediaFecStandard( EthSpeed key, EthFecEncoding value ) {
       mediaFecStandard_.make( key, value );
    }
-   EthFecEncoding mediaFecStandardDel( EthSpeed key );
-   EthFecEncoding
-   mediaFecStandardDel( Kiv::ValueMap< EthFecEncoding, EthSpeed >::Iterator const & );
+   EthFecEncoding mediaFecStandardDel( EthSpeed key ) { return mediaFecStandard_.del( key ); }
+   EthFecEncoding mediaFecStandardDel( MediaFecStandards::Iterator const & at ) {
+      return mediaFecStandard_.del( at );
+   }
    void mediaFecStandardDelAll() { mediaFecStandard_.delAll(); }
-   void mediaFecStandardNotify( EthSpeed key ) const;
+   void mediaFecStandardNotify( EthSpeed key ) const { mediaFecStandard_.notify( key ); }
    void rawPhyLinkStatusIs( LinkStatus );
-   void loopbackModeSupportedIs( LoopbackMode key, bool value );
+   void loopbackModeSupportedIs( LoopbackMode key, bool value ) {
+      loopbackModeSupported_.is( key, value );
+   }
    void newLoopbackModeSupported( LoopbackMode key, bool value ) {
       loopbackModeSupported_.make( key, value );
    }
-   bool loopbackModeSupportedDel( LoopbackMode key );
-   bool loopbackModeSupportedDel( Kiv::ValueMap< bool, LoopbackMode >::Iterator const & );
+   bool loopbackModeSupportedDel( LoopbackMode key ) { return loopbackModeSupported_.del( key ); }
+   bool loopbackModeSupportedDel( LoopbackModes::Iterator const & at ) {
+      return loopbackModeSupported_.del( at );
+   }
    void loopbackModeSupportedDelAll() { loopbackModeSupported_.delAll(); }
-   void loopbackModeSupportedNotify( LoopbackMode key ) const;
+   void loopbackModeSupportedNotify( LoopbackMode key ) const {
+      loopbackModeSupported_.notify( key );
+   }
    void loopbackModeIs( LoopbackMode );
    void autonegCapabilitiesIs( AutonegCapabilities const & );
    void autonegStatusIs( AutonegStatus const & );
@@ -280,8 +291,9 @@ public:
    // The mode that the port runs in when nothing is configured on it.
    EthLinkMode defaultLinkMode() const;
 
-   // The port's counter, found in the tree of counters on first use and kept; null if there is
-   // none.
+   // The port's counter, found on first use and kept; null if there is none, and the trace lines
+   // of "Counter" tell why. For a port in the directory root/A/B/phy it is the one named "current"
+   // in an AllEthIntfCounterDir that is an entry of the Kiv::Dir root/counter/eth/slice/phy.
    Kiv::Ptr< EthIntfCounter > counter();
    // The same, but keeps nothing.
    Kiv::Ptr< EthIntfCounter > counter() const;
@@ -300,11 +312,11 @@ private:
    EthFlowControlStatus txFlowcontrol_ = flowControlStatusUnknown;
    EthFecEncoding fecStatus_ = fecEncodingUnknown;
    EthFecBypassMode fecBypassStatus_ = fecBypassDisabled;
-   Kiv::ValueMap< EthFecCapabilitySet, EthSpeed > phyFecCapabilities_;
+   PhyFecCapabilities phyFecCapabilities_;
    EthFecBypassCapabilitySet fecBypassCapabilities_;
-   Kiv::ValueMap< EthFecEncoding, EthSpeed > mediaFecStandard_;
+   MediaFecStandards mediaFecStandard_;
    LinkStatus rawPhyLinkStatus_ = linkUnknown;
-   Kiv::ValueMap< bool, LoopbackMode > loopbackModeSupported_;
+   LoopbackModes loopbackModeSupported_;
    LoopbackMode loopbackMode_ = loopbackNone;
    AutonegCapabilities autonegCapabilities_;
    AutonegStatus autonegStatus_;

@@ -9,9 +9,6 @@ namespace Interface {
 
 class EthIntfStatusLocal : public Kiv::EntityType< EthIntfStatusLocal, IntfStatusLocal > {
 public:
-   class NotifieeConst : public Kiv::ObserverOf< EthIntfStatusLocal, IntfStatusLocal > {};
-   using Notifiee = NotifieeConst;
-
    explicit EthIntfStatusLocal( Ostel::IntfId intfId ) : EntityType( intfId ) {}
 
    static Kiv::TypeInfo const typeInfo;
@@ -19,9 +16,6 @@ public:
 
 class EthPhyIntfStatusLocal : public Kiv::EntityType< EthPhyIntfStatusLocal, EthIntfStatusLocal > {
 public:
-   class NotifieeConst : public Kiv::ObserverOf< EthPhyIntfStatusLocal, EthIntfStatusLocal > {};
-   using Notifiee = NotifieeConst;
-
    explicit EthPhyIntfStatusLocal( Ostel::IntfId intfId ) : EntityType( intfId ) {}
 
    static Kiv::TypeInfo const typeInfo;

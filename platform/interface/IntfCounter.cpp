@@ -19,17 +19,14 @@ using N = X::NotifieeConst;
 
 namespace {
 
-constexpr auto setting = AttributeKind::virtualSetting;
-constexpr Rows rows{ std::array{
-   stored< &X::statistics, &X::statisticsIs, &N::onStatistics >( 258, setting ),
-   stored< &X::rates, &X::ratesIs, &N::onRates >( 272, setting ),
+constexpr Rows rows{ overridable( std::array{
+   stored< &X::statistics, &X::statisticsIs, &N::onStatistics >( 258 ),
+   stored< &X::rates, &X::ratesIs, &N::onRates >( 272 ),
    stored< &X::counterUpdateReqTime, &X::counterUpdateReqTimeIs, &N::onCounterUpdateReqTime >(
-      278, setting ),
-   stored< &X::counterRefreshTime, &X::counterRefreshTimeIs, &N::onCounterRefreshTime >( 279,
-                                                                                         setting ),
-   stored< &X::genId, &X::genIdIs, &N::onGenId >( 280, setting ),
-   stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >( 281,
-                                                                                      setting ) } };
+      278 ),
+   stored< &X::counterRefreshTime, &X::counterRefreshTimeIs, &N::onCounterRefreshTime >( 279 ),
+   stored< &X::genId, &X::genIdIs, &N::onGenId >( 280 ),
+   stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >( 281 ) } ) };
 constexpr Rows dirRows{ std::array{ fixed< &IntfCounterDirBase::intfId >( 258 ) } };
 
 } // namespace

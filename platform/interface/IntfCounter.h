@@ -83,9 +83,6 @@ private:
 // Holds the counters of one interface by name.
 class IntfCounterDirBase : public Kiv::EntityType< IntfCounterDirBase, Kiv::Entity > {
 public:
-   class NotifieeConst : public Kiv::ObserverOf< IntfCounterDirBase, Kiv::Entity > {};
-   using Notifiee = NotifieeConst;
-
    explicit IntfCounterDirBase( Ostel::IntfId );
 
    Ostel::IntfId intfId() const { return intfId_; }
@@ -101,9 +98,6 @@ private:
 // Holds the directories of many interfaces.
 class IntfCounterDirDirBase : public Kiv::EntityType< IntfCounterDirDirBase, Kiv::Entity > {
 public:
-   class NotifieeConst : public Kiv::ObserverOf< IntfCounterDirDirBase, Kiv::Entity > {};
-   using Notifiee = NotifieeConst;
-
    explicit IntfCounterDirDirBase( Kiv::Name name ) : EntityType( name ) {}
 
    // Stores the directory of that interface, or null; never makes one.

@@ -11,29 +11,27 @@ using namespace Kiv;
 
 namespace {
 
-constexpr auto setting = AttributeKind::virtualSetting;
-constexpr Rows rows{ std::array{
-   fixed< &X::intfId >( 258 ),
-   stored< &X::intfConfig, &X::intfConfigIs, &N::onIntfConfig >( 259, setting ),
+constexpr Rows rows{ overridable( std::array{
+   fixed< &X::intfId >( 258 ), stored< &X::intfConfig, &X::intfConfigIs, &N::onIntfConfig >( 259 ),
    fixed< &X::defaultConfig >( 260 ), fixed< &X::genId >( 261 ),
-   stored< &X::deviceName, &X::deviceNameIs, &N::onDeviceName >( 262, setting ),
-   stored< &X::forwardingModel, &X::forwardingModelIs, &N::onForwardingModel >( 263, setting ),
+   stored< &X::deviceName, &X::deviceNameIs, &N::onDeviceName >( 262 ),
+   stored< &X::forwardingModel, &X::forwardingModelIs, &N::onForwardingModel >( 263 ),
    values< X, Kiv::String8, IntfForwardingModel, &X::forwardingModelInputsIs,
            &X::forwardingModelInputsDel, &N::onForwardingModelInputs,
-           &X::forwardingModelInputsNotify >( 264, "forwardingModelInputs", setting ),
-   stored< &X::mtu, &X::mtuIs, &N::onMtu >( 265, setting ),
-   stored< &X::maxMtu, &X::maxMtuIs, &N::onMaxMtu >( 266, setting ),
-   stored< &X::operStatus, &X::operStatusIs, &N::onOperStatus >( 267, setting ),
-   stored< &X::operStatusChange, &X::operStatusChangeIs, &N::onOperStatusChange >( 268, setting ),
+           &X::forwardingModelInputsNotify >( 264, "forwardingModelInputs" ),
+   stored< &X::mtu, &X::mtuIs, &N::onMtu >( 265 ),
+   stored< &X::maxMtu, &X::maxMtuIs, &N::onMaxMtu >( 266 ),
+   stored< &X::operStatus, &X::operStatusIs, &N::onOperStatus >( 267 ),
+   stored< &X::operStatusChange, &X::operStatusChangeIs, &N::onOperStatusChange >( 268 ),
    stored< &X::operStatusUpdatedByAgent, &X::operStatusUpdatedByAgentIs,
-           &N::onOperStatusUpdatedByAgent >( 269, setting ),
-   stored< &X::active, &X::activeIs, &N::onActive >( 272, setting ),
-   delegated< &X::counter, &X::counterIs >( 271 ) } };
+           &N::onOperStatusUpdatedByAgent >( 269 ),
+   stored< &X::active, &X::activeIs, &N::onActive >( 272 ),
+   delegated< &X::counter, &X::counterIs >( 271 ) } ) };
 
 constexpr Rows localRows{
-   std::array{ fixed< &IntfStatusLocal::intfId >( 258 ),
-               stored< &IntfStatusLocal::netNsName, &IntfStatusLocal::netNsNameIs,
-                       &IntfStatusLocal::NotifieeConst::onNetNsName >( 259, setting ) } };
+   overridable( std::array{ fixed< &IntfStatusLocal::intfId >( 258 ),
+                            stored< &IntfStatusLocal::netNsName, &IntfStatusLocal::netNsNameIs,
+                                    &IntfStatusLocal::NotifieeConst::onNetNsName >( 259 ) } ) };
 
 } // namespace
 
@@ -59,8 +57,7 @@ void X::forwardingModelInputsIs( Kiv::String8 key, IntfForwardingModel value ) {
 IntfForwardingModel X::forwardingModelInputsDel( Kiv::String8 key ) {
    return forwardingModelInputs_.del( key );
 }
-IntfForwardingModel X::forwardingModelInputsDel(
-   Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >::Iterator const & at ) {
+IntfForwardingModel X::forwardingModelInputsDel( ForwardingModelInputs::Iterator const & at ) {
    return forwardingModelInputs_.del( at );
 }
 void X::forwardingModelInputsNotify( Kiv::String8 key ) const {

@@ -50,6 +50,7 @@ public:
       virtual void onActive() {}
    };
    using Notifiee = NotifieeConst;
+   using ForwardingModelInputs = Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >;
 
    // The generation tells two interfaces apart that have had the same name.
    IntfStatus( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig, U32 genId );
@@ -63,9 +64,7 @@ public:
 
    Kiv::String8 deviceName() const { return deviceName_; }
    IntfForwardingModel forwardingModel() const { return forwardingModel_; }
-   Kiv::ValueMap< IntfForwardingModel, Kiv::String8 > const & forwardingModelInputs() const {
-      return forwardingModelInputs_;
-   }
+   ForwardingModelInputs const & forwardingModelInputs() const { return forwardingModelInputs_; }
    IntfForwardingModel forwardingModelInputs( Kiv::String8 key ) const {
       return forwardingModelInputs_[ key ];
    }
@@ -83,8 +82,7 @@ public:
       forwardingModelInputs_.make( key, value );
    }
    virtual IntfForwardingModel forwardingModelInputsDel( Kiv::String8 key );
-   virtual IntfForwardingModel
-   forwardingModelInputsDel( Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >::Iterator const & );
+   virtual IntfForwardingModel forwardingModelInputsDel( ForwardingModelInputs::Iterator const & );
    void forwardingModelInputsDelAll() { forwardingModelInputs_.delAll(); }
    virtual void forwardingModelInputsNotify( Kiv::String8 key ) const;
    virtual void mtuIs( U32 );
@@ -107,7 +105,7 @@ private:
    Kiv::Ptr< IntfConfig const > intfConfig_;
    Kiv::String8 deviceName_;
    IntfForwardingModel forwardingModel_ = forwardingModelUnknown;
-   Kiv::ValueMap< IntfForwardingModel, Kiv::String8 > forwardingModelInputs_;
+   ForwardingModelInputs forwardingModelInputs_;
    U32 mtu_ = 0;
    U32 maxMtu_ = 0;
    IntfOperStatus operStatus_ = intfOperUnknown;

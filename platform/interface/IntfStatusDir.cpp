@@ -8,11 +8,10 @@ using namespace Kiv;
 
 namespace {
 
-constexpr auto setting = AttributeKind::virtualSetting;
-constexpr Rows rows{ std::array{
-   stored< &X::genIdMarker, &X::genIdMarkerIs, &N::onGenIdMarker >( 258, setting ),
+constexpr Rows rows{ overridable( std::array{
+   stored< &X::genIdMarker, &X::genIdMarkerIs, &N::onGenIdMarker >( 258 ),
    delegated< &X::counterDir, &X::counterDirIs >( 259 ),
-   stored< &X::counterDirPath, &X::counterDirPathIs, &N::onCounterDirPath >( 260, setting ) } };
+   stored< &X::counterDirPath, &X::counterDirPathIs, &N::onCounterDirPath >( 260 ) } ) };
 
 } // namespace
 

@@ -36,9 +36,6 @@ private:
 
 class IntfStatusDir : public Kiv::EntityType< IntfStatusDir, IntfStatusDirBase > {
 public:
-   class NotifieeConst : public Kiv::ObserverOf< IntfStatusDir, IntfStatusDirBase > {};
-   using Notifiee = NotifieeConst;
-
    explicit IntfStatusDir( Kiv::Name name ) : EntityType( name ) {}
 
    static Kiv::TypeInfo const typeInfo;
@@ -47,9 +44,6 @@ public:
 // Of states that only this process knows.
 class IntfStatusLocalDirBase : public Kiv::EntityType< IntfStatusLocalDirBase, Kiv::Entity > {
 public:
-   class NotifieeConst : public Kiv::ObserverOf< IntfStatusLocalDirBase, Kiv::Entity > {};
-   using Notifiee = NotifieeConst;
-
    explicit IntfStatusLocalDirBase( Kiv::Name name ) : EntityType( name ) {}
 
    static Kiv::TypeInfo const typeInfo;

@@ -1,11 +1,20 @@
 // The life of an adapter, and what it sends. What it applies is in AttrLogInput.cpp.
 #include <kiv/AttrLogDemuxer.h>
-#include <kiv/EntityType.h>
+#include <kiv/Trace.h>
 
 namespace Kiv {
 
 using Adapter = Entity::KivNboAttrLogSa;
 using namespace NboAttrLog;
+
+namespace {
+
+TraceHandle const & trace() {
+   static TraceHandle const handle( "AttrLog" );
+   return handle;
+}
+
+} // namespace
 
 Adapter::KivNboAttrLogSa( Entity & entity, Demuxer & demuxer, U32 flags )
     : entity_( entity ), out_( demuxer.out() ), flags_( flags ) {
@@ -46,9 +55,19 @@ void Adapter::onZeroReferences() {
    out_->demuxer()->reactorDel( *this, true );
 }
 
+// A change that cannot be sent stays here all the same.
+void Adapter::onNotificationException( AttributeId id ) {
+   try {
+      throw;
+   } catch( std::exception const & e ) {
+      trace()( 0, "changed", entity_.fullName(), '.', entity_.attributeString( id ), ": ", e.what() );
+   } catch( ... ) {}
+}
+
 // --- initial values
 
-// What a new entity of the type would send for the attribute; empty for no reference.
+// What a new entity of the type would send for the attribute; empty for no reference. Constructor
+// arguments do not matter: no logged attribute takes its initial value from them.
 std::string const & Adapter::initial( Place p ) const {
    auto & all = entity_.info().type()->initialValues;
    if( all.empty() ) {
@@ -240,7 +259,10 @@ Adapter::Sent Adapter::send( Place p, LogKey const & key, bool whole, bool last 
    if( attribute.reference )
       return sendReference( attribute, key, attribute.reference( entity_ ), last );
    if( !key ) return sendValue( attribute, key );
-   if( key.bytes.size() > maxPiece ) return Sent::written; // no record can carry it: dropped
+   if( key.bytes.size() > maxPiece ) { // no record can carry it
+      trace()( 0, "send", entity_.fullName(), '.', attribute.name, ": a key is too long" );
+      return Sent::written;
+   }
    Members const & members = entity_.members( attribute );
    if( !members.has( key ) ) return sendRemoval( attribute, key );
    if( attribute.type->kind != TypeInfo::entity ) return sendValue( attribute, key );
@@ -260,7 +282,10 @@ Adapter::Sent Adapter::sendValue( Attribute const & attribute, LogKey const & ke
       if( attribute.collection ) entity_.members( attribute ).writeValue( key, *out_ );
       else attribute.encode( entity_, *out_ );
       std::size_t length = buffer.size() - start;
-      if( length > maxText ) return Sent::written; // the peer would refuse it: dropped
+      if( length > maxText ) { // the peer would refuse it
+         trace()( 0, "send", entity_.fullName(), '.', attribute.name, ": the text is too long" );
+         return Sent::written;
+      }
       if( length > maxPiece ) {
          rest = buffer.view().substr( start + maxPiece );
          buffer.truncate( start + maxPiece );
@@ -331,7 +356,8 @@ Adapter::Sent Adapter::reach( Entity const & entity, bool last, bool isArgument 
    Ptr adapter = entity.kivNboAttrLogSa( out_ );
    if( adapter && adapter->id_ ) return Sent::written;
    if( !last ) return Sent::noEntity;
-   if( entity.parent() && ( !isArgument || out_->demuxer()->isLeftBehind( entity ) ) ) return Sent::noEntity;
+   if( entity.parent() && ( !isArgument || out_->demuxer()->isLeftBehind( entity ) ) )
+      return Sent::noEntity;
    return out_->demuxer()->mount( const_cast< Entity * >( &entity ) )->sendOrphan( last );
 }
 

@@ -50,6 +50,7 @@ public:
 
    void changed( Entity &, Attribute const &, void const * key ) override;
    void onZeroReferences() override;
+   void onNotificationException( AttributeId ) override;
    bool isStreamAdapter() const override { return true; }
 
    // --- for the demultiplexer
@@ -137,6 +138,7 @@ private:
    Sent reachArguments( Entity const &, bool last );
    void writeArguments( Entity const & );
 
+   void needWritable() const;
    AttributeId unwrap( AttributeId, NboAttrLog::In &, std::size_t & behindKey );
    void releaseFlowIn();
    LogKey keyIn( Attribute const &, NboAttrLog::In &, bool removed ) const;

@@ -134,6 +134,11 @@ void Demuxer::reactorDel( Adapter & adapter, bool tellPeer ) {
 
 // --- sending
 
+void Demuxer::tell( EntityId id, AttributeId lostReference ) {
+   constexpr std::size_t enough = 1 << 16; // of references, for a peer that does not read
+   if( !lostReference || notices_.size() < enough ) notices_.push_back( { id, lostReference } );
+}
+
 void Demuxer::schedule( Adapter & adapter ) {
    if( !std::exchange( adapter.queued, true ) ) queue_.push_back( &adapter );
 }
@@ -197,7 +202,8 @@ bool Demuxer::handleReadable() {
    Ptr< Demuxer > self = this;
    reading_ = true;
    OnExit done{ [ this ] { reading_ = false; } };
-   while( socket_ >= 0 ) {
+   // As much as a socket holds; a peer that never pauses does not keep the program here.
+   for( int chunks = 64; chunks-- && socket_ >= 0; ) {
       constexpr std::size_t chunk = 1 << 16;
       std::size_t before = in_.size();
       ssize_t n = ::recv( socket_, in_.claim( chunk ), chunk, 0 );

@@ -59,7 +59,7 @@ public:
    void reactorDel( Adapter &, bool tellPeer );
 
    // Tells the peer that its entity has ended; or that a reference in the attribute was to one that had.
-   void tell( EntityId id, AttributeId lostReference = 0 ) { notices_.push_back( { id, lostReference } ); }
+   void tell( EntityId, AttributeId lostReference = 0 );
 
    // Runs the adapter's pass when there is room.
    void schedule( Adapter & );

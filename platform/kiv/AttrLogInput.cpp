@@ -7,6 +7,15 @@ namespace Kiv {
 using Adapter = Entity::KivNboAttrLogSa;
 using namespace NboAttrLog;
 
+namespace {
+
+// The identifier of a removed member is that of its collection, negated.
+Attribute const * attributeOf( Entity const & entity, AttributeId id ) {
+   return entity.info().attribute( static_cast< AttributeId >( id < 0 ? 0u - id : id ) );
+}
+
+} // namespace
+
 void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool answer ) {
    if( receiving_ ) throwInternalException( "entity reactor is already active" );
    Ptr< Adapter > self = this;
@@ -15,30 +24,22 @@ void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool answer ) 
    receiving_ = true;
    OnExit done{ [ this ] { receiving_ = false; } };
 
-   if( id == Control::syncMode ) {
-      applySyncMode( in );
-      return;
-   }
-   if( id == Control::marker ) {
-      applyMarker( in );
-      return;
-   }
-   if( id == Control::lost ) {
-      sendLostReferences( in );
+   if( id == Control::syncMode || id == Control::marker || id == Control::lost ) {
+      if( id == Control::syncMode ) applySyncMode( in );
+      else if( id == Control::marker ) applyMarker( in );
+      else sendLostReferences( in );
       return;
    }
    std::size_t behindKey = in.rest().size(); // how much at most follows the key of a member
-   if( std::abs( id ) == Control::wrapped ) id = unwrap( id, in, behindKey );
+   if( id == Control::wrapped || id == -Control::wrapped ) id = unwrap( id, in, behindKey );
 
-   Attribute const * attribute = entity_.info().attribute( std::abs( id ) );
+   Attribute const * attribute = attributeOf( entity_, id );
    if( !attribute && knowsBaseOnly ) return;
    if( !attribute || ( id < 0 && !attribute->collection ) )
       throw AttrLogRecordException( "no attribute " + std::to_string( id ) + " in " +
                                     std::string( entity_.info().name ) );
    if( !attribute->isLogged ) return; // a peer may send what this end does not take
-   if( flags_ & readOnlyProxy && !attribute->isSetByReaders )
-      throwInternalException( "write-update from readonly proxy: " + std::string( entity_.fullName() ) +
-                              " peerName: " + std::string( out_->demuxer()->peerName() ) );
+   if( !attribute->isSetByReaders ) needWritable();
 
    if( answer )
       sendChange( *attribute, attribute->collection ? keyIn( *attribute, in, id < 0 ) : LogKey() );
@@ -47,6 +48,12 @@ void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool answer ) 
    else if( attribute->type->kind != TypeInfo::entity ) applyValueMember( *attribute, in, behindKey );
    else if( entity_.members( *attribute ).owns() ) applyOwnedMember( *attribute, in, behindKey );
    else applyReferenceMember( *attribute, in, behindKey );
+}
+
+void Adapter::needWritable() const {
+   if( flags_ & readOnlyProxy )
+      throwInternalException( "write-update from readonly proxy: " + std::string( entity_.fullName() ) +
+                              " peerName: " + std::string( out_->demuxer()->peerName() ) );
 }
 
 // A wrapped record begins with the length of its prefix and the place where its key ends, both from
@@ -61,7 +68,7 @@ AttributeId Adapter::unwrap( AttributeId id, In & in, std::size_t & behindKey ) 
    if( keyEnd ) behindKey = size - keyEnd;
    while( read() + sizeof( AttributeId ) <= prefix ) {
       AttributeId candidate = in.nextint();
-      Attribute const * a = entity_.info().attribute( std::abs( candidate ) );
+      Attribute const * a = attributeOf( entity_, candidate );
       if( !a || !a->collection ) continue;
       in.nextBytes( prefix - read() );
       id = candidate;
@@ -275,6 +282,7 @@ void Adapter::applyMarker( In & in ) {
    in.needEnd();
    if( !attribute || !attribute->isLogged || marker > static_cast< U8 >( Marker::commit ) )
       throw AttrLogRecordException( "a transaction marker for no attribute" );
+   needWritable();
    Place p = place( *attribute );
    if( marker == static_cast< U8 >( Marker::begin ) ) {
       openTransfer( p, true );
@@ -290,6 +298,7 @@ void Adapter::applySyncMode( In & in ) {
    U32 mode = in.nextU32();
    in.needEnd();
    if( mode > 3 ) throwRangeException( "SyncMode" );
+   needWritable();
    for( Place p = 0; p < logged().size(); ++p ) {
       if( logged()[ p ]->collection ) continue; // these have their own markers
       if( mode == 2 ) openTransfer( p, true );

@@ -19,4 +19,10 @@ void Buffer::grow( std::size_t n ) {
    end_ = used;
 }
 
+void Buffer::shrink() {
+   large_.reset();
+   bytes_ = small_;
+   capacity_ = sizeof small_;
+}
+
 } // namespace Kiv

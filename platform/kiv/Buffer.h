@@ -31,12 +31,14 @@ public:
    void dropFront( std::size_t n ) {
       begin_ += n;
       if( begin_ == end_ ) begin_ = end_ = 0;
+      if( !end_ && capacity_ > 1 << 20 ) shrink(); // after an unusually long text
    }
    // Takes back what was written beyond the first n bytes.
    void truncate( std::size_t n ) { end_ = begin_ + n; }
 
 private:
    void grow( std::size_t n );
+   void shrink();
 
    char small_[ 64 ]; // keys and single values need no heap
    std::unique_ptr< char[] > large_;

@@ -29,6 +29,11 @@ struct LogKey {
    auto operator<=>( LogKey const & ) const = default;
 };
 
+namespace AttributeKind {
+inline constexpr Attribute::Kind references{ 0x220143, 0x1000400, 0x22 };
+inline constexpr Attribute::Kind owned{ 0x220143, 0x11000400, 0x22 };
+} // namespace AttributeKind
+
 // The row of every collection of an entity names this.
 extern Collection const entityCollection;
 
@@ -188,7 +193,7 @@ public:
          if( *present == value ) return;
          *present = value;
       } else {
-         make( key, value );
+         this->map_.insert( key, value );
       }
       this->tell( key );
    }
@@ -243,6 +248,7 @@ template< class M, auto key > class EntitiesOf : public MembersOf< M, KeyOf< M, 
 public:
    using K = KeyOf< M, key >;
    using MembersOf< M, K >::MembersOf;
+   static constexpr std::string_view keyName = nameOf< key >();
 
    Ptr< GenericIf > remove( GenericIf const * k ) final {
       return wrap( this->del( valueOf< K >( *k ) ) );
@@ -271,6 +277,8 @@ protected:
 
 // The type and the constructor arguments as text: the same for entities made alike.
 std::string describeArguments( Entity const & );
+// A name-in-use error when the two were made from different constructor arguments.
+void checkSameArguments( Entity const & present, Entity const & wanted );
 // Makes a member from a reflective list of its constructor arguments.
 Ptr< Entity > entityFrom( Attribute const &, GenericIf const * list );
 // Refuses a null reference in the words that callers know.
@@ -281,6 +289,7 @@ template< class M, auto key > class References final : public EntitiesOf< M, key
 public:
    using typename EntitiesOf< M, key >::K;
    using Argument = Ptr< M > const &;
+   static constexpr Attribute::Kind kind = AttributeKind::references;
    using EntitiesOf< M, key >::EntitiesOf;
 
    void is( Ptr< M > const & member ) {
@@ -326,18 +335,14 @@ template< class M, auto key > class Owned final : public EntitiesOf< M, key > {
 public:
    using typename EntitiesOf< M, key >::K;
    using Argument = K;
+   static constexpr Attribute::Kind kind = AttributeKind::owned;
    using EntitiesOf< M, key >::EntitiesOf;
 
    // Finds or makes the member, and tells only when it is new.
    template< class... A > ValidPtr< M > is( K k, A const &... rest ) {
-      if( Ptr< M > const * present = this->map_.find( k ) ) {
-         if constexpr( sizeof...( A ) > 0 )
-            checkSameArguments( **present, *Ptr( new M( k, rest... ) ) );
-         return *present;
-      }
-      Ptr< M > member = make( k, rest... );
-      this->notify( k );
-      return member;
+      if constexpr( sizeof...( A ) == 0 )
+         if( Ptr< M > const * present = this->map_.find( k ) ) return *present;
+      return findOrAdd( new M( k, rest... ) );
    }
    // Makes what must not be there yet.
    template< class... A > ValidPtr< M > insertNew( K k, A const &... rest ) {
@@ -353,15 +358,7 @@ public:
    }
 
    Ptr< GenericIf > insert( GenericIf const *, GenericIf const * value ) override {
-      Ptr member = ptrCast< M >( entityFrom( this->attribute_, value ) );
-      K k = ( *member.*key )();
-      if( Ptr< M > const * present = this->map_.find( k ) ) {
-         checkSameArguments( **present, *member );
-         return wrap( *present );
-      }
-      own( member );
-      this->notify( k );
-      return wrap( member );
+      return wrap( findOrAdd( ptrCast< M >( entityFrom( this->attribute_, value ) ) ) );
    }
    void entityIs( LogKey const &, Entity & entity ) override {
       own( static_cast< M * >( &entity ) );
@@ -370,6 +367,17 @@ public:
    void ownerEnds() override { this->delAll(); }
 
 private:
+   // The member that was made alike before, or else this one from now on.
+   Ptr< M > findOrAdd( Ptr< M > const & made ) {
+      K k = ( *made.*key )();
+      if( Ptr< M > const * present = this->map_.find( k ) ) {
+         checkSameArguments( **present, *made );
+         return *present;
+      }
+      own( made );
+      this->notify( k );
+      return made;
+   }
    void own( Ptr< M > const & member ) {
       member->parentAttrIdIs( this->attribute_.id );
       member->parentIs( &this->owner_ );
@@ -451,8 +459,5 @@ private:
 
    Ptr< M > child_;
 };
-
-// A name-in-use error when the two were made from different constructor arguments.
-void checkSameArguments( Entity const & present, Entity const & wanted );
 
 } // namespace Kiv

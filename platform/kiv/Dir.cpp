@@ -4,8 +4,8 @@ namespace Kiv {
 
 namespace {
 
-constexpr Rows rows{ std::array{
-   references< Dir, Entity, &Entity::name, &Dir::NotifieeConst::onEntry >( 258, "entry" ) } };
+constexpr Rows rows{
+   std::array{ entities< Dir, Dir::Entries, &Dir::NotifieeConst::onEntry >( 258, "entry" ) } };
 
 } // namespace
 

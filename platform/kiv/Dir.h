@@ -15,7 +15,8 @@ public:
 
    explicit Dir( Name name );
 
-   References< Entity, &Entity::name > const & entry() const { return entry_; }
+   using Entries = References< Entity, &Entity::name >;
+   Entries const & entry() const { return entry_; }
    Ptr< Entity > entry( Name const & name ) const { return entry_[ name ]; }
    // Takes the entity in, as its parent.
    void entryIs( Ptr< Entity > const & );
@@ -24,7 +25,7 @@ public:
    static TypeInfo const typeInfo;
 
 private:
-   References< Entity, &Entity::name > entry_;
+   Entries entry_;
 };
 
 // The root of all paths; its name is empty.

@@ -9,7 +9,8 @@ constexpr Rows rows{
    std::array{ fixed< &Entity::name >( 130 ), derived< &Entity::fullName >().with( 131 ),
                readOnly< &Entity::kivHasAttrLogInterface >( { 0x22001, 0x400, 8 } ).with( 154 ),
                stored< &Entity::isNondestructing, &Entity::isNondestructingIs,
-                       &Entity::NotifieeConst::onIsNondestructing >( 6 ) } };
+                       &Entity::NotifieeConst::onIsNondestructing >( 6 )
+                  .with( Attribute::Kind{ 0x2043, 0x1000000, 0 } ) } };
 
 // The observers as they are now, each held until its turn is over: those that a notification adds
 // or takes away do not disturb it. No heap for the usual handful.

@@ -24,6 +24,7 @@ public:
    // The entity that owns this one, and which of its attributes holds it.
    Ptr< Entity > parent() const { return parent_; }
    AttributeId parentAttrId() const { return parentAttrId_; }
+   // For collections. Who calls it otherwise keeps the parent alive: it is not counted.
    void parentIs( Entity * parent ) { parent_ = parent; }
    void parentAttrIdIs( AttributeId id ) { parentAttrId_ = id; }
 
@@ -57,7 +58,8 @@ public:
 protected:
    // Every setter: compare, check the bounds, store, notify.
    template< class T >
-   void set( Attribute const & attribute, T & field, std::type_identity_t< T > const & value ) {
+   void set( Attribute const & attribute, T & field,
+             std::type_identity_t< T > const & value ) const {
       if( field == value ) return;
       if( attribute.allowed && !attribute.allowed( &value ) )
          throwRangeException( attribute.refusal );
@@ -95,12 +97,11 @@ template< class X, class Base > class ObserverOf : public Base::NotifieeConst {
 public:
    using Observed = X;
 
+   ObserverOf() { this->level_ = &X::typeInfo; }
+
    Ptr< X > notifier() const {
       return static_cast< X * >( PtrInterface::NotifieeConst::notifier().get() );
    }
-
-protected:
-   ObserverOf() { this->level_ = &X::typeInfo; }
 };
 
 class Entity::NotifieeConst : public PtrInterface::NotifieeConst {

@@ -23,6 +23,22 @@
 //    constinit Kiv::TypeInfo const X::typeInfo =
 //       Kiv::entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } );
 //    void X::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
+//
+// The numbers are positive and no base has them; Entity's own are below 258. The names at the end
+// are those of the constructor's arguments. Each is an attribute too, with a row
+// fixed< &X::intfId > unless a base has it.
+//
+// A collection knows its row. One that owns its members, with onPort( Ostel::IntfId ) among the
+// observer's operations:
+//
+//    using Ports = Kiv::Owned< Port, &Port::intfId >; // each is made from its key
+//    Ports const & port() const { return port_; }
+//    Kiv::Ptr< Port > port( Ostel::IntfId id ) const { return port_[ id ]; }
+//    Kiv::Ptr< Port > portIs( Ostel::IntfId id ) { return port_.is( id ); }
+//    Kiv::Ptr< Port > portDel( Ostel::IntfId id ) { return port_.del( id ); }
+//
+//    Kiv::entities< X, X::Ports, &N::onPort >( 392, "port" ) // its row
+//    X::X( Ostel::IntfId id ) : EntityType( id ), port_( *this, rows[ "port" ] ) {}
 #pragma once
 
 #include <kiv/Collections.h>
@@ -35,6 +51,8 @@ namespace Kiv {
 template< class X, class B > class EntityType : public B {
 public:
    using Base = B;
+   using NotifieeConst = ObserverOf< X, B >; // unless the type has something of its own to tell
+   using Notifiee = NotifieeConst;
    using GenericIf_ = GenericIfEntity;
    using _Type = KivType;
 
@@ -45,14 +63,20 @@ protected:
    using B::B;
 };
 
-// The rows of one type. A name that is not among them does not compile.
+// The rows of one type. Neither a name that is not among them nor a number used twice compiles.
 template< std::size_t n > class Rows {
 public:
-   constexpr explicit Rows( std::array< Attribute, n > rows ) : rows_( rows ), all_( rows_ ) {}
+   constexpr explicit Rows( std::array< Attribute, n > rows ) : rows_( rows ), all_( rows_ ) {
+      for( Attribute const & row : rows_ )
+         if( std::ranges::count( rows_, row.id, &Attribute::id ) > 1 )
+            throw "two attributes have the same number";
+   }
    Rows( Rows const & ) = delete;
 
    consteval Attribute const & operator[]( std::string_view name ) const {
-      return *std::ranges::find( rows_, name, &Attribute::name );
+      auto row = std::ranges::find( rows_, name, &Attribute::name );
+      if( row == rows_.end() ) throw "no attribute has this name";
+      return *row;
    }
    constexpr std::span< Attribute const > const * all() const { return &all_; }
 
@@ -66,12 +90,17 @@ inline constexpr Rows noRows{ std::array< Attribute, 0 >() };
 
 namespace AttributeKind {
 inline constexpr Attribute::Kind setting{ 0x220143, 0x1000400, 2 };
-inline constexpr Attribute::Kind virtualSetting{ 0x222143, 0x1000400, 2 };
 inline constexpr Attribute::Kind delegated{ 0x220007, 0x400, 0 }; // set through others
-inline constexpr Attribute::Kind references{ 0x220143, 0x1000400, 0x22 };
-inline constexpr Attribute::Kind owned{ 0x220143, 0x11000400, 0x22 };
 inline constexpr Attribute::Kind ownedChild{ 0x220143, 0x11000400, 2 };
 } // namespace AttributeKind
+
+// The registry marks the settings of types whose setters are there to be overridden.
+template< std::size_t n >
+constexpr std::array< Attribute, n > overridable( std::array< Attribute, n > rows ) {
+   for( Attribute & row : rows )
+      if( row.kind == AttributeKind::setting ) row.kind.flags0 |= 0x2000;
+   return rows;
+}
 
 template< class X > X * typedEntity( Entity * entity ) {
    auto typed = dynamic_cast< X * >( entity );
@@ -134,13 +163,13 @@ template< auto on > void tellTyped( PtrInterface::NotifieeConst & observer, void
 }
 
 // Stored, set, observed and replicated. What can be set on a const entity, a reader may set.
-template< auto getter, auto setter, auto on >
-constexpr Attribute stored( AttributeId id, Attribute::Kind kind = AttributeKind::setting ) {
+template< auto getter, auto setter, auto on > constexpr Attribute stored( AttributeId id ) {
    static_assert( isNamedAfter( nameOf< getter >(), nameOf< setter >(), "", "Is" ) &&
                   isNamedAfter( nameOf< getter >(), nameOf< on >(), "on", "" ) );
    using T = typename Member< decltype( getter ) >::Type;
    using Observer = typename Member< decltype( on ) >::Class;
-   Attribute row = onLog< getter >( delegated< getter, setter >( id ).with( kind ) );
+   Attribute row =
+      onLog< getter >( delegated< getter, setter >( id ).with( AttributeKind::setting ) );
    row.owner = &Observer::Observed::typeInfo;
    row.tell = tellTyped< on >;
    row.isLogged = true;
@@ -175,6 +204,10 @@ constexpr Attribute bounded( Attribute row, std::string_view refusal ) {
 // --- collections
 
 // K is the type by which the key is passed.
+template< class K > std::remove_cvref_t< K > const & keyAs( void const * key ) {
+   return *static_cast< std::remove_cvref_t< K > const * >( key );
+}
+
 template< class X, class K, void ( X::NotifieeConst::*on )( K ) >
 constexpr Attribute keyed( AttributeId id, std::string_view name, Attribute::Kind kind,
                            TypeInfo const & member, std::string_view keyName ) {
@@ -189,39 +222,31 @@ constexpr Attribute keyed( AttributeId id, std::string_view name, Attribute::Kin
                   .tell =
                      []( PtrInterface::NotifieeConst & observer, void const * key ) {
                         ( static_cast< typename X::NotifieeConst & >( observer ).*
-                          on )( *static_cast< std::remove_cvref_t< K > const * >( key ) );
+                          on )( keyAs< K >( key ) );
                      },
                   .isLogged = true };
    return row;
 }
 
-template< class X, class M, auto key, void ( X::NotifieeConst::*on )( KeyOf< M, key > ) >
-constexpr Attribute owned( AttributeId id, std::string_view name ) {
-   return keyed< X, KeyOf< M, key >, on >( id, name, AttributeKind::owned, M::typeInfo,
-                                           nameOf< key >() );
-}
-template< class X, class M, auto key, void ( X::NotifieeConst::*on )( KeyOf< M, key > ) >
-constexpr Attribute references( AttributeId id, std::string_view name ) {
-   return keyed< X, KeyOf< M, key >, on >( id, name, AttributeKind::references, M::typeInfo,
-                                           nameOf< key >() );
+// C is the type of the collection, one of owned members or of references.
+template< class X, class C, void ( X::NotifieeConst::*on )( typename C::K ) >
+constexpr Attribute entities( AttributeId id, std::string_view name ) {
+   return keyed< X, typename C::K, on >( id, name, C::kind, C::Member::typeInfo, C::keyName );
 }
 template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K ),
           void ( X::NotifieeConst::*on )( K ), void ( X::*notify )( K ) const = nullptr >
-constexpr Attribute values( AttributeId id, std::string_view name,
-                            Attribute::Kind kind = AttributeKind::setting ) {
-   Attribute row = keyed< X, K, on >( id, name, kind, Kiv::typeInfo< V >, "kiv_index" );
+constexpr Attribute values( AttributeId id, std::string_view name ) {
+   Attribute row =
+      keyed< X, K, on >( id, name, AttributeKind::setting, Kiv::typeInfo< V >, "kiv_index" );
    row.valueIs = []( Entity & self, void const * key, void const * value ) {
-      ( static_cast< X & >( self ).*is )( *static_cast< std::remove_cvref_t< K > const * >( key ),
-                                          *static_cast< V const * >( value ) );
+      ( static_cast< X & >( self ).*is )( keyAs< K >( key ), *static_cast< V const * >( value ) );
    };
    row.valueDel = []( Entity & self, void const * key ) {
-      ( static_cast< X & >( self ).*
-        del )( *static_cast< std::remove_cvref_t< K > const * >( key ) );
+      ( static_cast< X & >( self ).*del )( keyAs< K >( key ) );
    };
    if constexpr( notify != nullptr )
       row.valueNotify = []( Entity const & self, void const * key ) {
-         ( static_cast< X const & >( self ).*
-           notify )( *static_cast< std::remove_cvref_t< K > const * >( key ) );
+         ( static_cast< X const & >( self ).*notify )( keyAs< K >( key ) );
       };
    row.isText = std::is_same_v< V, String8 >;
    return row;

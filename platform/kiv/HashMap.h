@@ -25,7 +25,6 @@ constexpr U32 bitReversed( U32 n ) {
 // Holds members by value, or entities by counted pointer.
 template< class M, class K > class HashMap {
 public:
-   using Key = K;
    using Member = std::conditional_t< std::is_base_of_v< PtrInterface, M >, Ptr< M >, M >;
 
 private:

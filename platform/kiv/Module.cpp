@@ -70,9 +70,9 @@ void describe( KivType & type ) {
    if( isReactor )
       declareOwn( "kivFwkActivity", 0, typeInfo< ActivityConfig >, { 0x8000001, 0x400, 0 } );
    if( info.base == &Entity::typeInfo )
-      declareOwn( "isNondestructing", 6, typeInfo< bool >, { 0x2043, 0x1000000, 0 } );
+      declare( type, *Entity::typeInfo.attribute( "isNondestructing" ) );
    if( info.kind == TypeInfo::entity )
-      declareOwn( "kivHasAttrLogInterface", 154, typeInfo< bool >, { 0x22001, 0x400, 8 } );
+      declare( type, *Entity::typeInfo.attribute( "kivHasAttrLogInterface" ) );
    for( Attribute const & a : info.own() ) declare( type, a );
    if( info.memberKey ) declareOwn( "fwkKey", 0, *info.memberKey, { 0x200001, 0x400, 0 } );
    if( isReactor )

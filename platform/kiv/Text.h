@@ -7,7 +7,6 @@
 
 #include <concepts>
 #include <functional>
-#include <limits>
 #include <string>
 
 namespace Kiv {

@@ -58,6 +58,7 @@ struct Attribute {
    // What the registry is told of an attribute, by its kind.
    struct Kind {
       U32 flags0, flags1, introspection;
+      bool operator==( Kind const & ) const = default;
    };
 
    std::string_view name;
@@ -204,7 +205,8 @@ template< auto v > constexpr std::string_view nameOf() { // of an enumerator or 
 
 template< class T > inline constinit KivType * descriptorOf = nullptr;
 
-// Specialised by each family of types.
+// Specialised by each family of types. What has none cannot be an attribute: take U32 for int, and
+// String8 for std::string.
 template< class T > struct TypeInfoOf;
 template< class T > inline constexpr TypeInfo const & typeInfo = TypeInfoOf< T >::info;
 

@@ -10,9 +10,6 @@ namespace Selvo {
 // Managers made alike, in whatever process, stand for the same records.
 class ShmemMan : public Kiv::EntityType< ShmemMan, Kiv::Entity > {
 public:
-   class NotifieeConst : public Kiv::ObserverOf< ShmemMan, Kiv::Entity > {};
-   using Notifiee = NotifieeConst;
-
    ShmemMan( Kiv::Name, Kiv::String8 baseName, U32 maxCounters );
 
    Kiv::String8 baseName() const { return baseName_; }

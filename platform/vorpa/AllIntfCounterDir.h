@@ -8,9 +8,6 @@ namespace Vorpa::Interface {
 
 class AllIntfCounterDir : public Kiv::EntityType< AllIntfCounterDir, Kiv::Entity > {
 public:
-   class NotifieeConst : public Kiv::ObserverOf< AllIntfCounterDir, Kiv::Entity > {};
-   using Notifiee = NotifieeConst;
-
    explicit AllIntfCounterDir( Kiv::Name name ) : EntityType( name ) {}
 
    static Kiv::TypeInfo const typeInfo;

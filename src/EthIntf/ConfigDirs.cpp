@@ -6,31 +6,19 @@ using namespace Kiv;
 
 namespace {
 
-constexpr auto key = &IntfConfig::intfId;
-template< class X > using On = typename X::NotifieeConst;
-
-constexpr Rows portConfigs{ std::array{
-   owned< EthPhyIntfConfigDir, EthPhyIntfConfig, key, &On< EthPhyIntfConfigDir >::onIntfConfig >(
-      386, "intfConfig" ) } };
-constexpr Rows configs{ std::array{
-   references< EthIntfConfigDir, EthIntfConfig, key, &On< EthIntfConfigDir >::onIntfConfig >(
-      386, "intfConfig" ) } };
-constexpr Rows allPortConfigs{
-   std::array{ references< AllEthPhyIntfConfigDir, EthPhyIntfConfig, key,
-                           &On< AllEthPhyIntfConfigDir >::onIntfConfig >( 386, "intfConfig" ) } };
-
-template< class X, std::size_t n > constexpr TypeInfo dirInfo( Rows< n > const & rows ) {
-   return entityInfo< X, Name >( rows, kivInitEthIntf, { "name" } )
+template< class X >
+constexpr Rows rows{ std::array{
+   entities< X, typename X::Members, &X::NotifieeConst::onIntfConfig >( 386, "intfConfig" ) } };
+template< class X > constexpr TypeInfo dirInfo() {
+   return entityInfo< X, Name >( rows< X >, kivInitEthIntf, { "name" } )
       .withDefaultCollection( "intfConfig" );
 }
 
 } // namespace
 
-constinit TypeInfo const EthPhyIntfConfigDir::typeInfo =
-   dirInfo< EthPhyIntfConfigDir >( portConfigs );
-constinit TypeInfo const EthIntfConfigDir::typeInfo = dirInfo< EthIntfConfigDir >( configs );
-constinit TypeInfo const AllEthPhyIntfConfigDir::typeInfo =
-   dirInfo< AllEthPhyIntfConfigDir >( allPortConfigs );
+constinit TypeInfo const EthPhyIntfConfigDir::typeInfo = dirInfo< EthPhyIntfConfigDir >();
+constinit TypeInfo const EthIntfConfigDir::typeInfo = dirInfo< EthIntfConfigDir >();
+constinit TypeInfo const AllEthPhyIntfConfigDir::typeInfo = dirInfo< AllEthPhyIntfConfigDir >();
 
 Ptr< EthPhyIntfConfigDir > ethPhyIntfConfigDirFactory( Name name ) {
    return new EthPhyIntfConfigDir( name );

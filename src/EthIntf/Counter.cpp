@@ -40,11 +40,7 @@ void B::ethStatisticsIs( EthStatistics const & v ) {
    set( baseRows[ "ethStatistics" ], ethStatistics_, v );
 }
 
-void X::counterGenIdIs( U32 v ) const {
-   if( v == counterGenId_ ) return;
-   counterGenId_ = v;
-   notify( rows[ "counterGenId" ] );
-}
+void X::counterGenIdIs( U32 v ) const { set( rows[ "counterGenId" ], counterGenId_, v ); }
 
 Ptr< B > ethIntfCounterBaseFactory( Name name ) { return new B( name ); }
 Ptr< X > ethIntfCounterFactory( Name name ) { return new X( name ); }

@@ -6,35 +6,31 @@ using namespace Kiv;
 
 namespace {
 
-template< class X > using On = typename X::NotifieeConst;
-
-// The directory of one interface's counters, each a C.
-template< class X, class C >
-constexpr Rows counters{
-   std::array{ owned< X, C, &Entity::name, &On< X >::onIntfCounter >( 386, "intfCounter" ) } };
-template< class X, class C > constexpr TypeInfo dirInfo() {
-   return entityInfo< X, Ostel::IntfId >( counters< X, C >, kivInitEthIntf, { "intfId" } )
+// The directory of one interface's counters.
+template< class X >
+constexpr Rows counters{ std::array{
+   entities< X, typename X::Counters, &X::NotifieeConst::onIntfCounter >( 386, "intfCounter" ) } };
+template< class X > constexpr TypeInfo dirInfo() {
+   return entityInfo< X, Ostel::IntfId >( counters< X >, kivInitEthIntf, { "intfId" } )
       .withDefaultCollection( "intfCounter" );
 }
 
 using All = AllEthIntfCounterDir;
 constexpr Rows allRows{ std::array{
-   ownedChild< &All::shmemMan, &On< All >::onShmemMan >( 386 ),
-   owned< All, EthIntfCounterDir, &IntfCounterDirBase::intfId, &On< All >::onIntfCounterDir >(
-      387, "intfCounterDir" ) } };
+   ownedChild< &All::shmemMan, &All::NotifieeConst::onShmemMan >( 386 ),
+   entities< All, All::Dirs, &All::NotifieeConst::onIntfCounterDir >( 387, "intfCounterDir" ) } };
 
 using Pointers = AllEthIntfCounterPtrDir;
 constexpr Rows pointerRows{
    std::array{ values< Pointers, Ostel::IntfId, Pointers::Dir, &Pointers::intfCounterDirIs,
-                       &Pointers::intfCounterDirDel, &On< Pointers >::onIntfCounterDir >(
+                       &Pointers::intfCounterDirDel, &Pointers::NotifieeConst::onIntfCounterDir >(
       258, "intfCounterDir" ) } };
 
 } // namespace
 
-constinit TypeInfo const EthIntfCounterBaseDir::typeInfo =
-   dirInfo< EthIntfCounterBaseDir, EthIntfCounterBase >();
+constinit TypeInfo const EthIntfCounterBaseDir::typeInfo = dirInfo< EthIntfCounterBaseDir >();
 constinit TypeInfo const EthIntfCounterDir::typeInfo =
-   dirInfo< EthIntfCounterDir, EthIntfCounter >().heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+   dirInfo< EthIntfCounterDir >().heldUnder( Kiv::typeInfo< Ostel::IntfId > );
 constinit TypeInfo const All::typeInfo =
    entityInfo< All, Name >( allRows, kivInitEthIntf, { "name" } )
       .withDefaultCollection( "intfCounterDir" );

@@ -21,12 +21,12 @@ constexpr Rows globalRows{ std::array{
       stored< &Global::congestionDropsLogInterval, &Global::congestionDropsLogIntervalIs,
               &Global::NotifieeConst::onCongestionDropsLogInterval >( 258 ),
       "EthPhyIntfGlobalDefaultConfigDir::congestionDropsLogInterval < 0 or > 65535 not allowed" ),
-   owned< Global, Mode, &Mode::xcvrType, &Global::NotifieeConst::onXcvrModeConfig >(
+   entities< Global, Global::Members, &Global::NotifieeConst::onXcvrModeConfig >(
       259, "xcvrModeConfig" ) } };
 
 constexpr Rows defaultRows{ std::array{
-   owned< Defaults, EthPhyIntfConfig, &IntfConfig::intfId,
-          &Defaults::NotifieeConst::onDefaultIntfConfig >( 258, "defaultIntfConfig" ) } };
+   entities< Defaults, Defaults::Members, &Defaults::NotifieeConst::onDefaultIntfConfig >(
+      258, "defaultIntfConfig" ) } };
 
 } // namespace
 

@@ -8,15 +8,14 @@ using namespace Kiv;
 
 namespace {
 
-constexpr auto setting = AttributeKind::virtualSetting;
-constexpr Rows rows{ std::array{
-   stored< &X::addr, &X::addrIs, &N::onAddr >( 386, setting ),
+constexpr Rows rows{ overridable( std::array{
+   stored< &X::addr, &X::addrIs, &N::onAddr >( 386 ),
    stored< &X::linkUpDebouncePeriod, &X::linkUpDebouncePeriodIs, &N::onLinkUpDebouncePeriod >(
-      387, setting ),
+      387 ),
    stored< &X::linkDownDebouncePeriod, &X::linkDownDebouncePeriodIs, &N::onLinkDownDebouncePeriod >(
-      388, setting ),
+      388 ),
    constant< &X::defaultDebouncePeriod >().with( 389 ), constant< &X::defaultL2Mtu >().with( 390 ),
-   stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 391, setting ) } };
+   stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 391 ) } ) };
 
 } // namespace
 

@@ -8,34 +8,32 @@ using namespace Kiv;
 
 namespace {
 
-constexpr auto setting = AttributeKind::virtualSetting;
-constexpr Rows rows{ std::array{
-   stored< &X::addr, &X::addrIs, &N::onAddr >( 386, setting ),
-   stored< &X::routedAddr, &X::routedAddrIs, &N::onRoutedAddr >( 387, setting ),
-   stored< &X::rawLinkStatus, &X::rawLinkStatusIs, &N::onRawLinkStatus >( 388, setting ),
-   stored< &X::linkStatus, &X::linkStatusIs, &N::onLinkStatus >( 389, setting ),
+constexpr Rows rows{ overridable( std::array{
+   stored< &X::addr, &X::addrIs, &N::onAddr >( 386 ),
+   stored< &X::routedAddr, &X::routedAddrIs, &N::onRoutedAddr >( 387 ),
+   stored< &X::rawLinkStatus, &X::rawLinkStatusIs, &N::onRawLinkStatus >( 388 ),
+   stored< &X::linkStatus, &X::linkStatusIs, &N::onLinkStatus >( 389 ),
    stored< &X::lastLinkStatusChangeTime, &X::lastLinkStatusChangeTimeIs,
-           &N::onLastLinkStatusChangeTime >( 390, setting ),
-   stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >( 391,
-                                                                                      setting ),
-   bounded< EthPortId, 0, 4094 >( stored< &X::portId, &X::portIdIs, &N::onPortId >( 392, setting ),
+           &N::onLastLinkStatusChangeTime >( 390 ),
+   stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >( 391 ),
+   bounded< EthPortId, 0, 4094 >( stored< &X::portId, &X::portIdIs, &N::onPortId >( 392 ),
                                   "EthIntfStatus::portId < EthIntfStatus::portIdMin or > "
                                   "EthIntfStatus::portIdMax not allowed" ),
    constant< &X::portIdMin >().with( 393 ), constant< &X::portIdMax >().with( 394 ),
-   stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 395, setting ),
-   stored< &X::macRxRemoteFault, &X::macRxRemoteFaultIs, &N::onMacRxRemoteFault >( 396, setting ),
+   stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 395 ),
+   stored< &X::macRxRemoteFault, &X::macRxRemoteFaultIs, &N::onMacRxRemoteFault >( 396 ),
    stored< &X::macRxRemoteFaultChanges, &X::macRxRemoteFaultChangesIs,
-           &N::onMacRxRemoteFaultChanges >( 397, setting ),
+           &N::onMacRxRemoteFaultChanges >( 397 ),
    stored< &X::lastMacRxRemoteFaultChange, &X::lastMacRxRemoteFaultChangeIs,
-           &N::onLastMacRxRemoteFaultChange >( 398, setting ),
-   stored< &X::macRxLocalFault, &X::macRxLocalFaultIs, &N::onMacRxLocalFault >( 399, setting ),
+           &N::onLastMacRxRemoteFaultChange >( 398 ),
+   stored< &X::macRxLocalFault, &X::macRxLocalFaultIs, &N::onMacRxLocalFault >( 399 ),
    stored< &X::macRxLocalFaultChanges, &X::macRxLocalFaultChangesIs, &N::onMacRxLocalFaultChanges >(
-      400, setting ),
+      400 ),
    stored< &X::lastMacRxLocalFaultChange, &X::lastMacRxLocalFaultChangeIs,
-           &N::onLastMacRxLocalFaultChange >( 401, setting ),
+           &N::onLastMacRxLocalFaultChange >( 401 ),
    values< X, Kiv::String8, Kiv::String8, &X::macLayerAdditionalStatusIs,
            &X::macLayerAdditionalStatusDel, &N::onMacLayerAdditionalStatus,
-           &X::macLayerAdditionalStatusNotify >( 402, "macLayerAdditionalStatus", setting ) } };
+           &X::macLayerAdditionalStatusNotify >( 402, "macLayerAdditionalStatus" ) } ) };
 
 } // namespace
 
@@ -76,10 +74,10 @@ void X::macLayerAdditionalStatusIs( Kiv::String8 key, Kiv::String8 value ) {
 Kiv::String8 X::macLayerAdditionalStatusDel( Kiv::String8 key ) {
    return macLayerAdditionalStatus_.del( key );
 }
-Kiv::String8
-X::macLayerAdditionalStatusDel( Kiv::ValueMap< Kiv::String8, Kiv::String8 >::Iterator const & at ) {
+Kiv::String8 X::macLayerAdditionalStatusDel( MacLayerAdditionalStatus::Iterator const & at ) {
    return at ? macLayerAdditionalStatusDel( at.key() ) : Kiv::String8();
 }
+// Through the deletion by iterator, which derived types may override.
 void X::macLayerAdditionalStatusDelAll() {
    Ptr self = this;
    for( auto at = macLayerAdditionalStatus_.begin(); at; ++at ) macLayerAdditionalStatusDel( at );

@@ -117,41 +117,11 @@ void X::fecStatusIs( EthFecEncoding v ) { set( rows[ "fecStatus" ], fecStatus_, 
 void X::fecBypassStatusIs( EthFecBypassMode v ) {
    set( rows[ "fecBypassStatus" ], fecBypassStatus_, v );
 }
-void X::phyFecCapabilitiesIs( EthSpeed key, EthFecCapabilitySet value ) {
-   phyFecCapabilities_.is( key, value );
-}
-EthFecCapabilitySet X::phyFecCapabilitiesDel( EthSpeed key ) {
-   return phyFecCapabilities_.del( key );
-}
-EthFecCapabilitySet
-X::phyFecCapabilitiesDel( Kiv::ValueMap< EthFecCapabilitySet, EthSpeed >::Iterator const & at ) {
-   return phyFecCapabilities_.del( at );
-}
-void X::phyFecCapabilitiesNotify( EthSpeed key ) const { phyFecCapabilities_.notify( key ); }
 void X::fecBypassCapabilitiesIs( EthFecBypassCapabilitySet v ) {
    set( rows[ "fecBypassCapabilities" ], fecBypassCapabilities_, v );
 }
-void X::mediaFecStandardIs( EthSpeed key, EthFecEncoding value ) {
-   mediaFecStandard_.is( key, value );
-}
-EthFecEncoding X::mediaFecStandardDel( EthSpeed key ) { return mediaFecStandard_.del( key ); }
-EthFecEncoding
-X::mediaFecStandardDel( Kiv::ValueMap< EthFecEncoding, EthSpeed >::Iterator const & at ) {
-   return mediaFecStandard_.del( at );
-}
-void X::mediaFecStandardNotify( EthSpeed key ) const { mediaFecStandard_.notify( key ); }
 void X::rawPhyLinkStatusIs( LinkStatus v ) {
    set( rows[ "rawPhyLinkStatus" ], rawPhyLinkStatus_, v );
-}
-void X::loopbackModeSupportedIs( LoopbackMode key, bool value ) {
-   loopbackModeSupported_.is( key, value );
-}
-bool X::loopbackModeSupportedDel( LoopbackMode key ) { return loopbackModeSupported_.del( key ); }
-bool X::loopbackModeSupportedDel( Kiv::ValueMap< bool, LoopbackMode >::Iterator const & at ) {
-   return loopbackModeSupported_.del( at );
-}
-void X::loopbackModeSupportedNotify( LoopbackMode key ) const {
-   loopbackModeSupported_.notify( key );
 }
 void X::loopbackModeIs( LoopbackMode v ) { set( rows[ "loopbackMode" ], loopbackMode_, v ); }
 void X::autonegCapabilitiesIs( AutonegCapabilities const & v ) {

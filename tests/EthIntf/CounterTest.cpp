@@ -1,5 +1,6 @@
 // The counters of interfaces and the tree that holds them.
 #include "../attrlog/Link.h"
+#include "../kiv/Recorder.h"
 #include "../kiv/Reflect.h"
 
 #include <gmock/gmock.h>
@@ -11,24 +12,9 @@ using testing::IsEmpty;
 
 namespace {
 
-// Writes down all that it hears.
-template< class X > struct Recorder : X::Notifiee {
-   explicit Recorder( Ptr< X > const & entity ) { this->notifierIs( entity ); }
-   void changed( Entity &, Attribute const & attribute, void const * key ) override {
-      std::string line( attribute.name );
-      if( key ) line += ' ' + std::string( attribute.key->wrap( key, true )->strRep() );
-      heard.push_back( line );
-   }
-   std::vector< std::string > take() { return std::exchange( heard, {} ); }
-   std::vector< std::string > heard;
-};
-template< class X > Ptr< Recorder< X > > record( Ptr< X > const & entity ) {
-   return new Recorder< X >( entity );
-}
-
 TEST( Counter, showsEachStatisticAsAnAttribute ) {
    Ptr counter = ethIntfCounterBaseFactory( "current" );
-   Ptr observer = record( counter );
+   Ptr observer = new Recorder( counter );
    Ptr reflected = KivType::genericIf( counter, false );
    int fields = 0;
    for( Attribute const & field : EthStatistics::_fwkType()->info.own() ) {
@@ -62,7 +48,7 @@ TEST( Counter, showsEachStatisticAsAnAttribute ) {
 
 TEST( Counter, withoutARecordReadsZerosAndLosesWhatIsWritten ) {
    Ptr counter = ethIntfCounterFactory( "current" );
-   Ptr observer = record( counter );
+   Ptr observer = new Recorder( counter );
    Ptr reflected = KivType::genericIf( counter, false );
    EthStatistics some;
    some.jabbers = 7;
@@ -95,7 +81,7 @@ TEST( Counter, withoutARecordReadsZerosAndLosesWhatIsWritten ) {
 TEST( CounterDirs, ownTheirCounters ) {
    Ptr all = allEthIntfCounterDirFactory( "phy" );
    Ptr dir = all->intfCounterDirIs( "Ethernet1" );
-   Ptr observer = record< EthIntfCounterDir >( dir );
+   Ptr observer = new Recorder( dir );
    Ptr counter = dir->intfCounterIs( "current" );
    EXPECT_EQ( dir->intfCounterIs( "current" ), counter );
    EXPECT_EQ( counter->fullName(), "phy/Ethernet1/current" );
@@ -118,7 +104,8 @@ TEST( CounterDirs, ownTheirCounters ) {
 
    EXPECT_EQ( dir->intfCounterDel( "current" ), counter );
    EXPECT_EQ( counter->parent(), nullptr );
-   EXPECT_THAT( observer->take(), ElementsAre( "intfCounter 'current'", "intfCounter 'current'" ) );
+   EXPECT_THAT( observer->take(),
+                ElementsAre( "intfCounter['current']", "intfCounter['current']" ) );
 }
 
 TEST( CounterDirs, haveAManagerOfRecords ) {
@@ -128,7 +115,7 @@ TEST( CounterDirs, haveAManagerOfRecords ) {
    EXPECT_EQ( describeArguments( *first ), "Selvo::ShmemMan 'phy' 'ethIntf' 2048" );
    EXPECT_EQ( first->parent(), all );
 
-   Ptr observer = record( all );
+   Ptr observer = new Recorder( all );
    EXPECT_EQ( all->shmemManIs( "phy", "ethIntf", 2048 ), first );
    Ptr unused = all->newShmemMan( "phy", "ethIntf", 5 );
    EXPECT_EQ( unused->parent(), all );
@@ -177,7 +164,7 @@ TEST( CounterDirs, haveAManagerOfRecords ) {
 TEST( CounterDirs, referUnderAnyKey ) {
    Ptr pointers = allEthIntfCounterPtrDirFactory( "all" );
    Ptr dir = ethIntfCounterDirFactory( "Ethernet1" );
-   Ptr observer = record( pointers );
+   Ptr observer = new Recorder( pointers );
    pointers->intfCounterDirIs( "Ethernet2", nullptr );
    pointers->intfCounterDirIs( "Ethernet2", dir );
    pointers->intfCounterDirIs( "Ethernet2", dir );
@@ -185,7 +172,7 @@ TEST( CounterDirs, referUnderAnyKey ) {
    EXPECT_EQ( dir->parent(), nullptr );
    pointers->intfCounterDirIs( "Ethernet2", nullptr );
    EXPECT_EQ( pointers->intfCounterDir().size(), 0 );
-   EXPECT_EQ( observer->take(), std::vector< std::string >( 2, "intfCounterDir 'Ethernet2'" ) );
+   EXPECT_EQ( observer->take(), std::vector< std::string >( 2, "intfCounterDir['Ethernet2']" ) );
 
    Ptr reflected = KivType::genericIf( pointers, false );
    AttributeId id = reflected->attributeId( "intfCounterDir" );

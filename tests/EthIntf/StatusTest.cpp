@@ -1,6 +1,7 @@
 // What the status of an interface and of a port starts with, how it is set, and the link modes that
 // follow from it.
 #include "../attrlog/Link.h"
+#include "../kiv/Recorder.h"
 #include "../kiv/Reflect.h"
 #include "../kiv/TraceLines.h"
 
@@ -20,20 +21,6 @@ Ptr< EthPhyIntfStatus > newPort() {
    return ethPhyIntfStatusFactory( "Ethernet3/5", nullptr, 7, Ostel::EthAddr( "02:00:00:00:00:01" ),
                                    9 );
 }
-
-// Everything that it hears, as "attribute" or "attribute[key]".
-struct Listener : PtrInterface::NotifieeConst {
-   explicit Listener( Ptr< Entity > const & entity ) { notifierIs( entity ); }
-
-   void changed( Entity &, Attribute const & attribute, void const * key ) override {
-      std::string text( attribute.name );
-      if( key ) text += '[' + std::string( attribute.key->wrap( key, true )->strRep() ) + ']';
-      heard.push_back( text );
-   }
-   std::vector< std::string > take() { return std::exchange( heard, {} ); }
-
-   std::vector< std::string > heard;
-};
 
 TEST( PortStatus, startsWithNothingKnown ) {
    Ptr object = wrap( newPort() );
@@ -56,13 +43,13 @@ TEST( PortStatus, startsWithNothingKnown ) {
 
 TEST( PortStatus, keepsItsPortNumberInBounds ) {
    Ptr port = newPort();
-   Ptr listener = new Listener( port );
+   Ptr recorder = new Recorder( port );
    port->portIdIs( 4094 );
    EXPECT_EQ( errorOf( [ & ] { port->portIdIs( 4095 ); } ),
               "EthIntfStatus::portId < EthIntfStatus::portIdMin or > EthIntfStatus::portIdMax not "
               "allowed" );
    EXPECT_EQ( port->portId().value, 4094 );
-   EXPECT_THAT( listener->take(), ElementsAre( "portId" ) );
+   EXPECT_THAT( recorder->take(), ElementsAre( "portId" ) );
 }
 
 TEST( PortStatus, countsChanges ) {
@@ -79,40 +66,40 @@ TEST( PortStatus, countsChanges ) {
                         { &EthPhyIntfStatus::txFaultStatusChangesInc,
                           &EthPhyIntfStatus::txFaultStatusChanges, "txFaultStatusChanges" } };
    Ptr port = newPort();
-   Ptr listener = new Listener( port );
+   Ptr recorder = new Recorder( port );
    for( auto const & c : counts ) {
       EXPECT_EQ( ( *port.*c.inc )( ~0u ), ~0u );
       EXPECT_EQ( ( *port.*c.inc )( 0 ), ~0u );
-      EXPECT_THAT( listener->take(), ElementsAre( c.name ) );
+      EXPECT_THAT( recorder->take(), ElementsAre( c.name ) );
       EXPECT_EQ( ( *port.*c.inc )( 3 ), 2 ); // the count wraps around
       EXPECT_EQ( ( *port.*c.count )(), 2 );
-      EXPECT_THAT( listener->take(), ElementsAre( c.name ) );
+      EXPECT_THAT( recorder->take(), ElementsAre( c.name ) );
    }
 }
 
 TEST( PortStatus, keepsValuesUnderKeys ) {
    Ptr port = newPort();
-   Ptr listener = new Listener( port );
+   Ptr recorder = new Recorder( port );
    EthFecCapabilitySet const fireCode = EthFecCapabilitySetFields{ false, true };
 
    port->newLoopbackModeSupported( loopbackMac, true );
    EXPECT_TRUE( port->loopbackModeSupported( loopbackMac ) );
-   EXPECT_THAT( listener->take(), IsEmpty() );
+   EXPECT_THAT( recorder->take(), IsEmpty() );
 
    port->loopbackModeSupportedIs( loopbackPhy, false ); // a member, though it reads as before
    port->phyFecCapabilitiesIs( speed25Gbps, fireCode );
    port->phyFecCapabilitiesIs( speed25Gbps, fireCode );
    port->mediaFecStandardIs( speed25Gbps, fecEncodingReedSolomon );
-   EXPECT_THAT( listener->take(), ElementsAre( "loopbackModeSupported['loopbackPhy']",
+   EXPECT_THAT( recorder->take(), ElementsAre( "loopbackModeSupported['loopbackPhy']",
                                                "phyFecCapabilities['speed25Gbps']",
                                                "mediaFecStandard['speed25Gbps']" ) );
 
    EXPECT_EQ( port->phyFecCapabilitiesDel( speed25Gbps ), fireCode );
    EXPECT_EQ( port->phyFecCapabilitiesDel( speed25Gbps ), EthFecCapabilitySet() );
    EXPECT_EQ( port->mediaFecStandard( speed10Gbps ), fecEncodingUnknown );
-   EXPECT_THAT( listener->take(), ElementsAre( "phyFecCapabilities['speed25Gbps']" ) );
+   EXPECT_THAT( recorder->take(), ElementsAre( "phyFecCapabilities['speed25Gbps']" ) );
    port->loopbackModeSupportedDelAll();
-   EXPECT_THAT( listener->take(), ElementsAre( "loopbackModeSupported['loopbackPhy']",
+   EXPECT_THAT( recorder->take(), ElementsAre( "loopbackModeSupported['loopbackPhy']",
                                                "loopbackModeSupported['loopbackMac']" ) );
 }
 
@@ -145,6 +132,11 @@ TEST( PortStatus, letsDerivedTypesOverrideTheOperationsOfAnInterface ) {
          deleted.push_back( std::string( key ) );
          return EthPhyIntfStatus::macLayerAdditionalStatusDel( key );
       }
+      String8
+      macLayerAdditionalStatusDel( MacLayerAdditionalStatus::Iterator const & at ) override {
+         deleted.push_back( "at " + std::string( at.key() ) );
+         return EthPhyIntfStatus::macLayerAdditionalStatusDel( at );
+      }
       void macLayerAdditionalStatusNotify( String8 key ) const override {
          told.push_back( std::string( key ) );
       }
@@ -169,7 +161,7 @@ TEST( PortStatus, letsDerivedTypesOverrideTheOperationsOfAnInterface ) {
               "''" );
    port->newMacLayerAdditionalStatus( "fec", "ok" );
    port->macLayerAdditionalStatusDelAll();
-   EXPECT_THAT( port->deleted, ElementsAre( "pcs", "pcs", "fec" ) );
+   EXPECT_THAT( port->deleted, ElementsAre( "pcs", "pcs", "at fec", "fec" ) );
    EXPECT_THAT( port->told, ElementsAre( "pcs", "pcs", "fec" ) );
    port->macRxLocalFaultChangesIs( 3 );
    EXPECT_EQ( port->macRxLocalFaultChanges(), 3 );

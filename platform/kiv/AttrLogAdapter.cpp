@@ -17,7 +17,7 @@ TraceHandle const & trace() {
 } // namespace
 
 Adapter::KivNboAttrLogSa( Entity & entity, Demuxer & demuxer, U32 flags )
-    : entity_( entity ), out_( demuxer.out() ), flags_( flags ) {
+   : entity_( entity ), out_( demuxer.out() ), flags_( flags ) {
    isWeakReferenceIs( true );
    notifierIs( &entity );
 }
@@ -51,17 +51,17 @@ void Adapter::detach() {
    notifierIs( nullptr );
 }
 
-void Adapter::onZeroReferences() {
-   out_->demuxer()->reactorDel( *this, true );
-}
+void Adapter::onZeroReferences() { out_->demuxer()->reactorDel( *this, true ); }
 
 // A change that cannot be sent stays here all the same.
 void Adapter::onNotificationException( AttributeId id ) {
    try {
       throw;
    } catch( std::exception const & e ) {
-      trace()( 0, "changed", entity_.fullName(), '.', entity_.attributeString( id ), ": ", e.what() );
-   } catch( ... ) {}
+      trace()( 0, "changed", entity_.fullName(), '.', entity_.attributeString( id ), ": ",
+               e.what() );
+   } catch( ... ) {
+   }
 }
 
 // --- initial values
@@ -102,12 +102,10 @@ Adapter::FlowOut & Adapter::flow() {
    return *flow_;
 }
 
-void Adapter::mount() {
-   flow().state = FlowOut::due;
-}
+void Adapter::mount() { flow().state = FlowOut::due; }
 
-// Marks all that a new entity does not have by itself; with "whole", every collection. A single child,
-// which has no key, may be made by the constructor.
+// Marks all that a new entity does not have by itself; with "whole", every collection. A single
+// child, which has no key, may be made by the constructor.
 void Adapter::markState( bool whole ) {
    for( Place p = 0; p < logged().size(); ++p ) {
       Attribute const & a = *logged()[ p ];
@@ -143,34 +141,41 @@ void Adapter::sendChange( Attribute const & attribute, LogKey const & key ) {
       throw ReadOnlyException( std::string( attribute.name ) + " is read-only on this stream" );
    if( flow_ && flow_->state == FlowOut::due ) return; // it goes with the rest
 
-   Place p = place( attribute );
-   bool waits = flow_ && ( key ? flow_->collections.contains( p ) : flow_->dirty[ p ] );
-   if( waits || muted() || flags_ & queueAlways ||
+   if( isMarked( attribute, key ) || muted() || flags_ & queueAlways ||
        !( flags_ & onDemand || out_->demuxer()->idle() ) ||
-       send( p, key, false, false ) != Sent::written )
-      mark( p, key );
+       send( attribute, key, false, false ) != Sent::written )
+      mark( attribute, key );
 }
 
-void Adapter::mark( Place p, LogKey const & key ) {
+// Whether it must wait for what is to be sent before it.
+bool Adapter::isMarked( Attribute const & attribute, LogKey const & key ) const {
+   if( !flow_ ) return false;
+   Place p = place( attribute );
+   return key ? flow_->collections.contains( p ) : flow_->dirty[ p ];
+}
+
+void Adapter::mark( Attribute const & attribute, LogKey const & key ) {
+   Place p = place( attribute );
    if( !key ) flow().dirty.set( p );
-   else flow().collections[ p ].dirty[ key ] |= !entity_.members( *logged()[ p ] ).has( key );
+   else flow().collections[ p ].dirty[ key ] |= !entity_.members( attribute ).has( key );
 }
 
-// The peer's entity had ended when the reference arrived. The one here has left the stream with it, or
-// has been announced again by itself, for want of an owner.
+// The peer's entity had ended when the reference arrived. The one here has left the stream with it,
+// or has been announced again by itself, for want of an owner.
 void Adapter::sendLostReferences( In & in ) {
    Attribute const * attribute = entity_.info().attribute( in.nextint() );
    in.needEnd();
-   if( !attribute || !attribute->isLogged ) throw AttrLogRecordException( "no reference to be lost" );
-   Place p = place( *attribute );
+   if( !attribute || !attribute->isLogged )
+      throw AttrLogRecordException( "no reference to be lost" );
    if( !attribute->collection ) {
-      mark( p, {} );
+      mark( *attribute, {} );
       return;
    }
    Members const & members = entity_.members( *attribute );
    for( LogKey key = members.after( {} ); key; key = members.after( key ) )
-      if( Entity * e = members.entityAt( key ); e && !( e->parent() && e->kivNboAttrLogSa( out_ ) ) )
-         mark( p, key );
+      if( Entity * e = members.entityAt( key );
+          e && !( e->parent() && e->kivNboAttrLogSa( out_ ) ) )
+         mark( *attribute, key );
 }
 
 // --- passes
@@ -190,10 +195,10 @@ Adapter::Sent Adapter::handleAttrFlowOut( bool last ) {
    for( Place p = 0; p < logged().size(); ++p ) {
       Sent s = Sent::written;
       if( flow_->dirty[ p ] ) {
-         s = send( p, {}, false, last );
+         s = send( *logged()[ p ], {}, false, last );
          if( s == Sent::written ) flow_->dirty.reset( p );
       } else if( auto c = flow_->collections.find( p ); c != flow_->collections.end() ) {
-         s = sendCollection( p, c->second, last );
+         s = sendCollection( *logged()[ p ], c->second, last );
          if( s == Sent::written ) flow_->collections.erase( c );
       }
       if( s == Sent::noRoom ) return s;
@@ -208,8 +213,7 @@ Adapter::Sent Adapter::handleAttrFlowOut( bool last ) {
    return result;
 }
 
-Adapter::Sent Adapter::sendCollection( Place p, CollectionOut & c, bool last ) {
-   Attribute const & attribute = *logged()[ p ];
+Adapter::Sent Adapter::sendCollection( Attribute const & attribute, CollectionOut & c, bool last ) {
    Members const & members = entity_.members( attribute );
    if( c.transfer ) {
       if( !c.begun ) {
@@ -217,7 +221,7 @@ Adapter::Sent Adapter::sendCollection( Place p, CollectionOut & c, bool last ) {
          c.begun = true;
       }
       while( LogKey key = members.after( c.last ) ) {
-         Sent s = send( p, key, true, last );
+         Sent s = send( attribute, key, true, last );
          if( s == Sent::noRoom ) return s;
          if( s == Sent::noEntity ) c.dirty.try_emplace( key );
          else c.dirty.erase( key );
@@ -229,7 +233,7 @@ Adapter::Sent Adapter::sendCollection( Place p, CollectionOut & c, bool last ) {
       Sent s = removedFirst ? sendRemoval( attribute, key ) : Sent::written;
       if( s == Sent::written ) {
          removedFirst = false;
-         if( members.has( key ) ) s = send( p, key, c.transfer, last );
+         if( members.has( key ) ) s = send( attribute, key, c.transfer, last );
       }
       if( s == Sent::noRoom ) return s;
       if( s == Sent::written ) at = c.dirty.erase( at );
@@ -245,7 +249,8 @@ Adapter::Sent Adapter::sendCollection( Place p, CollectionOut & c, bool last ) {
 // --- records
 
 template< class F >
-Adapter::Sent Adapter::write( AttributeId attribute, F payload, U8 fixedLength, U32 announcementWord ) {
+Adapter::Sent Adapter::write( AttributeId attribute, F payload, U8 fixedLength,
+                              U32 announcementWord ) {
    if( !out_->hasSufficientBuffer() ) return Sent::noRoom;
    Record record( *out_, id_, attribute, fixedLength, announcementWord );
    payload();
@@ -253,9 +258,10 @@ Adapter::Sent Adapter::write( AttributeId attribute, F payload, U8 fixedLength, 
    return Sent::written;
 }
 
-// No key stands for a single attribute. "Whole" is a member that the peer may have an older copy of.
-Adapter::Sent Adapter::send( Place p, LogKey const & key, bool whole, bool last ) {
-   Attribute const & attribute = *logged()[ p ];
+// No key stands for a single attribute. "Whole" is a member that the peer may have an older copy
+// of.
+Adapter::Sent Adapter::send( Attribute const & attribute, LogKey const & key, bool whole,
+                             bool last ) {
    if( attribute.reference )
       return sendReference( attribute, key, attribute.reference( entity_ ), last );
    if( !key ) return sendValue( attribute, key );
@@ -347,7 +353,8 @@ Adapter::Sent Adapter::sendMarker( Attribute const & attribute, Marker marker ) 
 }
 
 Adapter::Sent Adapter::sendSyncMode( U32 mode ) {
-   return write( Control::syncMode, [ & ] { NboAttrLog::write( *out_, mode ); }, sizeof mode );
+   return write(
+      Control::syncMode, [ & ] { NboAttrLog::write( *out_, mode ); }, sizeof mode );
 }
 
 // An entity with an owner comes with it, when that is offered. One that a new entity is made from
@@ -375,7 +382,8 @@ void Adapter::writeArguments( Entity const & entity ) {
    for( Argument const & argument : entity.info().arguments ) {
       Attribute const & a = *entity.info().attribute( argument.name );
       if( !a.reference ) a.encode( entity, *out_ );
-      else if( Entity * e = a.reference( entity ) ) writeId( *out_, e->kivNboAttrLogSa( out_ )->id_ );
+      else if( Entity * e = a.reference( entity ) )
+         writeId( *out_, e->kivNboAttrLogSa( out_ )->id_ );
       else writeId( *out_, noId );
    }
 }

@@ -1,9 +1,17 @@
-// Replicates one entity over one stream: observes it like any other observer, sends its changes, and
-// applies those that arrive through the entity's own operations.
+// Replicates one entity over one stream: observes it like any other observer, sends its changes,
+// and applies those that arrive through the entity's own operations.
 //
-// Between two moments at which both streams are drained, one side writes a given attribute, or a
-// given collection. Then, however little room there is on the way, both ends agree in every logged
-// attribute once the streams are drained again.
+// The contract: between two moments at which both directions are drained, one side writes a given
+// attribute or collection, and who removes entities also changes the references to them. Then, in
+// whatever order and with however little room, both sides agree in every logged attribute once all
+// is drained again; each change has gone out at most once, with its latest value; and nothing was
+// echoed.
+//
+// A transfer of whole state (of what is new on the stream) may reach an older copy, which an
+// earlier connection has left behind. What it does not name is set back there; what has been
+// changed there since it began is newer, and stays. Only a reference to what the other side offers
+// itself comes later, when that is there: changed on both sides of a reconnection, it may end up
+// different.
 #pragma once
 
 #include <kiv/AttrLogRecord.h>
@@ -20,13 +28,13 @@ struct ReadOnlyException : Exception {
 class Entity::KivNboAttrLogSa final : public PtrInterface::NotifieeConst {
 public:
    enum Flag : U32 {
-      readOnly = 0x4,           // a local change is refused
-      readOnlyProxy = 0x8,      // a change by the peer is refused
-      held = 0x20 | 0x100,      // either: nothing is sent
-      ignoring = 0x2000,        // notifications are ignored
-      onDemand = 0x100000,      // sends at once whenever there is room; else in turn with the others
+      readOnly = 0x4, // a local change is refused
+      readOnlyProxy = 0x8, // a change by the peer is refused
+      held = 0x20 | 0x100, // either: nothing is sent
+      ignoring = 0x2000, // notifications are ignored
+      onDemand = 0x100000, // sends at once whenever there is room; else in turn with the others
       outputEnabled = 0x4000000,
-      queueAlways = 0x8000000,  // changes wait for the next pass, room or not
+      queueAlways = 0x8000000, // changes wait for the next pass, room or not
    };
    // What an owner's adapter hands down to those of its members.
    static constexpr U32 notificationBitMask() {
@@ -74,7 +82,7 @@ public:
    // Follows the entity no longer.
    void detach();
 
-   bool queued = false;  // its pass is due
+   bool queued = false; // its pass is due
    bool waiting = false; // for an entity to appear on the stream
    bool knowsBaseOnly = false; // the peer's entity is of a type derived from the one known here
 
@@ -88,20 +96,20 @@ private:
    struct CollectionOut {
       bool transfer = false; // of the whole of it
       bool begun = false;
-      LogKey last;                    // that the transfer has passed
+      LogKey last; // that the transfer has passed
       std::map< LogKey, bool > dirty; // whether the peer's member goes first
    };
    // All that is still to be sent; gone when nothing is.
    struct FlowOut {
-      enum { none, due, open } state = none;  // of the transfer of the whole state
-      std::bitset< maxAttributes > dirty;     // single attributes
+      enum { none, due, open } state = none; // of the transfer of the whole state
+      std::bitset< maxAttributes > dirty; // single attributes
       std::map< Place, CollectionOut > collections;
    };
    // What the peer has begun to send.
    struct FlowIn {
       std::bitset< maxAttributes > transfers;
-      // Of the attributes in transfer: what an older copy holds and the peer has not named, and what
-      // has changed here meanwhile, so that the value on its way is out of date.
+      // Of the attributes in transfer: what an older copy holds and the peer has not named, and
+      // what has changed here meanwhile, so that the value on its way is out of date.
       enum Origin { olderCopy, changedHere };
       std::map< Item, Origin > items;
       std::map< Item, std::string > texts; // that have come in part
@@ -121,12 +129,13 @@ private:
 
    FlowOut & flow();
    void markState( bool whole );
-   void mark( Place, LogKey const & );
+   bool isMarked( Attribute const &, LogKey const & ) const;
+   void mark( Attribute const &, LogKey const & );
    void sendChange( Attribute const &, LogKey const & );
    template< class F >
    Sent write( AttributeId, F payload, U8 fixedLength = 0, U32 announcementWord = 0 );
-   Sent send( Place, LogKey const &, bool whole, bool last );
-   Sent sendCollection( Place, CollectionOut &, bool last );
+   Sent send( Attribute const &, LogKey const &, bool whole, bool last );
+   Sent sendCollection( Attribute const &, CollectionOut &, bool last );
    Sent sendValue( Attribute const &, LogKey const & );
    Sent sendReference( Attribute const &, LogKey const &, Entity const *, bool last );
    Sent sendOwned( Attribute const &, Entity & member, bool whole, bool last );

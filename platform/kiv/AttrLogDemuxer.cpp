@@ -31,9 +31,7 @@ std::map< std::string, Ptr< Offered > > & offered() {
    return all;
 }
 
-bool isFree( Offered const & earlier ) {
-   return earlier.notifier() && !earlier.from->demuxer();
-}
+bool isFree( Offered const & earlier ) { return earlier.notifier() && !earlier.from->demuxer(); }
 
 void purgeOffered() {
    static std::size_t due = 64; // not every time: peers may offer very many
@@ -45,15 +43,13 @@ void purgeOffered() {
 } // namespace
 
 Demuxer::Demuxer( int socket, String8 peerName )
-    : socket_( socket ), peerName_( peerName ), out_( new Out( this ) ) {
+   : socket_( socket ), peerName_( peerName ), out_( new Out( this ) ) {
    int flags = ::fcntl( socket, F_GETFL );
    if( flags < 0 || ::fcntl( socket, F_SETFL, flags | O_NONBLOCK ) < 0 )
       throwSystemError( "attribute-log socket" );
 }
 
-Demuxer::~Demuxer() {
-   close();
-}
+Demuxer::~Demuxer() { close(); }
 
 void Demuxer::close() {
    if( socket_ < 0 ) return;
@@ -73,6 +69,7 @@ void Demuxer::close() {
 // --- the entities on the stream
 
 Ptr< Demuxer::Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
+   if( !entity ) throwNullValidPtr();
    if( socket_ < 0 ) return {};
    Ptr adapter = entity->kivNboAttrLogSa( out_ );
    if( !adapter ) {
@@ -245,7 +242,8 @@ void Demuxer::handleFrame( std::string_view frame ) {
    U32 fixedLength = in.nextU32();
    in.nextU32(); // the announcement word
    in.nextU8();
-   if( in.nextU8() != 1 ) throw AttrLogRecordException( "an attribute-log record without its token" );
+   if( in.nextU8() != 1 )
+      throw AttrLogRecordException( "an attribute-log record without its token" );
    if( in.rest().empty() || in.rest().back() != 3 )
       throw AttrLogRecordException( "an attribute-log record without its end" );
    In payload( in.nextBytes( in.rest().size() - 1 ), this );
@@ -265,19 +263,18 @@ void Demuxer::handleOrphan( In & in ) {
       if( in.nextU8() != number ) throw AttrLogRecordException( "an orphan record's sections" );
    };
    section( 1 );
+   std::string const ownType( in.nextString() );
    KivType const * type = nullptr; // the most derived one known here
-   bool isBase = false;
-   for( Name name = in.nextString(); !name.empty(); name = in.nextString() ) {
-      if( type ) continue;
-      type = KivType::typeNode( name );
-      isBase |= !type;
-   }
+   for( Name name = ownType; !name.empty(); name = in.nextString() )
+      if( !type ) type = KivType::typeNode( name );
    section( 3 );
    In arguments( in.nextBytes( in.nextU32() ), this );
    section( 4 );
    EntityId id = readId( in );
    in.needEnd();
-   if( !type || !type->info.create ) throw AttrLogRecordException( "an entity of an unknown type" );
+   if( !type || !type->info.create )
+      throw AttrLogRecordException( "an entity of an unknown type: " + ownType );
+   bool isBase = type->info.name != ownType;
    if( !isNew( id ) ) throw AttrLogRecordException( "an entity identifier that cannot be new" );
    Ptr< Entity > entity = type->info.create( arguments );
    if( !isBase ) arguments.needEnd();

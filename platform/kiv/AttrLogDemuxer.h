@@ -20,14 +20,15 @@ public:
    String8 peerName() const { return peerName_; }
    Ptr< Out > const & out() const { return out_; }
 
-   // Offers an entity to the peer, with all that it owns and refers to; its adapter, or null when the
-   // connection has gone.
+   // Offers an entity to the peer, with all that it owns and refers to; its adapter, or null when
+   // the connection has gone.
    Ptr< Entity::KivNboAttrLogSa > mount( Ptr< Entity > const & );
    // Takes it off the stream again, with all that it owns. The peer keeps what it has, as its own.
    void unmount( Ptr< Entity > const & );
-   // Called with each entity that the peer offers. It lives at least as long as the peer's own. After
-   // a reconnection it is the one that an earlier connection to a peer of this name has left behind, if
-   // that was made from the same arguments and still lives.
+   // Called with each entity that the peer offers, as it was made: its state follows. It lives at
+   // least as long as the peer's own. After a reconnection it is the one that an earlier connection
+   // to a peer of this name has left behind, if that was made from the same arguments and still
+   // lives.
    std::function< void( Ptr< Entity > const & ) > onEntity;
 
    // Reads and applies what has arrived; false when the peer has closed. One bad record does not
@@ -58,7 +59,8 @@ public:
    // The adapter leaves; the peer is told, unless it knows.
    void reactorDel( Adapter &, bool tellPeer );
 
-   // Tells the peer that its entity has ended; or that a reference in the attribute was to one that had.
+   // Tells the peer that its entity has ended; or that a reference in the attribute was to one that
+   // had.
    void tell( EntityId, AttributeId lostReference = 0 );
 
    // Runs the adapter's pass when there is room.
@@ -66,7 +68,8 @@ public:
    // References that wait for an entity are tried again: it has appeared, or lost its owner.
    void retryWaiting() { retry_ = true; }
    bool idle() const { return queue_.empty() && !( retry_ && waiting_.size() ); }
-   // Whether an earlier connection to this peer has left the entity behind: it may be offered again.
+   // Whether an earlier connection to this peer has left the entity behind: it may be offered
+   // again.
    bool isLeftBehind( Entity const & ) const;
 
 protected:
@@ -97,10 +100,10 @@ private:
    EntityId newestOfPeer_ = 0;
    std::deque< std::pair< EntityId, AttributeId > > notices_; // to tell, in this order
 
-   std::deque< Ptr< Adapter > > queue_;    // their passes are due
+   std::deque< Ptr< Adapter > > queue_; // their passes are due
    std::vector< Ptr< Adapter > > waiting_; // for entities to appear on the stream
-   bool retry_ = false;                    // they have another turn when the queue is empty,
-   bool last_ = false;                     // and this is it
+   bool retry_ = false; // they have another turn when the queue is empty,
+   bool last_ = false; // and this is it
 };
 
 } // namespace Kiv::NboAttrLog

@@ -45,31 +45,34 @@ void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool answer ) 
       sendChange( *attribute, attribute->collection ? keyIn( *attribute, in, id < 0 ) : LogKey() );
    else if( id < 0 ) applyRemoval( *attribute, in, behindKey );
    else if( !attribute->collection ) applyValue( *attribute, in );
-   else if( attribute->type->kind != TypeInfo::entity ) applyValueMember( *attribute, in, behindKey );
+   else if( attribute->type->kind != TypeInfo::entity )
+      applyValueMember( *attribute, in, behindKey );
    else if( entity_.members( *attribute ).owns() ) applyOwnedMember( *attribute, in, behindKey );
    else applyReferenceMember( *attribute, in, behindKey );
 }
 
 void Adapter::needWritable() const {
    if( flags_ & readOnlyProxy )
-      throwInternalException( "write-update from readonly proxy: " + std::string( entity_.fullName() ) +
-                              " peerName: " + std::string( out_->demuxer()->peerName() ) );
+      throwInternalException(
+         "write-update from readonly proxy: " + std::string( entity_.fullName() ) +
+         " peerName: " + std::string( out_->demuxer()->peerName() ) );
 }
 
 // A wrapped record begins with the length of its prefix and the place where its key ends, both from
-// its start. Then come the identifiers that it may be taken for: the first that this entity has a
-// collection for counts.
+// its start. Then come the identifiers that it may be taken for: the first that is a
+// collection of this entity's own members counts.
 AttributeId Adapter::unwrap( AttributeId id, In & in, std::size_t & behindKey ) {
    std::size_t const size = in.rest().size();
    auto read = [ & ] { return size - in.rest().size(); };
    U16 prefix = in.nextU16();
    U16 keyEnd = in.nextU16();
-   if( prefix > size || keyEnd > size ) throw AttrLogRecordException( "a wrapped record's offsets" );
+   if( prefix > size || keyEnd > size )
+      throw AttrLogRecordException( "a wrapped record's offsets" );
    if( keyEnd ) behindKey = size - keyEnd;
    while( read() + sizeof( AttributeId ) <= prefix ) {
       AttributeId candidate = in.nextint();
       Attribute const * a = attributeOf( entity_, candidate );
-      if( !a || !a->collection ) continue;
+      if( !a || !a->collection || !entity_.members( *a ).owns() ) continue;
       in.nextBytes( prefix - read() );
       id = candidate;
       break;
@@ -103,7 +106,8 @@ LogKey Adapter::keyIn( Attribute const & attribute, In & in, bool removed ) cons
 }
 
 // Runs a change that the peer has asked for; what observers change in reaction is their own.
-template< class F > void Adapter::applying( Attribute const & attribute, LogKey const & key, F change ) {
+template< class F >
+void Adapter::applying( Attribute const & attribute, LogKey const & key, F change ) {
    echo_ = { attribute.id, key };
    OnExit done{ [ this ] { echo_.attribute = 0; } };
    change();
@@ -118,8 +122,8 @@ void Adapter::applyValue( Attribute const & attribute, In & in ) {
    else applying( attribute, {}, [ & ] { attribute.apply( entity_, in ); } );
 }
 
-// The entity that the record refers to. Null for none, with an identifier of 0 then, and for one that
-// has ended; the peer, which still has it, is told.
+// The entity that the record refers to. Null for none, with an identifier of 0 then, and for one
+// that has ended; the peer, which still has it, is told.
 Ptr< Entity > Adapter::referredIn( Attribute const & attribute, In & in, EntityId & id ) {
    id = readId( in );
    in.needEnd();
@@ -140,7 +144,8 @@ void Adapter::applyRemoval( Attribute const & attribute, In & in, std::size_t be
    Item item( place( attribute ), members.readKey( in ) );
    passKey( in, behindKey );
    in.needEnd();
-   if( accepts( item ) ) applying( attribute, item.second, [ & ] { members.erase( item.second ); } );
+   if( accepts( item ) )
+      applying( attribute, item.second, [ & ] { members.erase( item.second ); } );
 }
 
 void Adapter::applyValueMember( Attribute const & attribute, In & in, std::size_t behindKey ) {
@@ -166,8 +171,7 @@ void Adapter::applyReferenceMember( Attribute const & attribute, In & in, std::s
    Entity & member = memberIn( attribute, referred );
    if( !attribute.valueIs ) key = members.keyOf( member );
    Item item( place( attribute ), key );
-   if( accepts( item ) )
-      applying( attribute, key, [ & ] { members.entityIs( key, member ); } );
+   if( accepts( item ) ) applying( attribute, key, [ & ] { members.entityIs( key, member ); } );
 }
 
 void Adapter::applyOwnedMember( Attribute const & attribute, In & in, std::size_t behindKey ) {

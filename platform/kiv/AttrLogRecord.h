@@ -2,11 +2,12 @@
 //
 // A frame is the length of what follows (32 bits) and one record: a header, the token 1, the
 // payload, the token 3. The header: the entity identifier (64 bits, low word first), the attribute
-// identifier (signed 32, negated for a removed member), whether the payload's length varies (8), its
-// length if not (32), the announcement word (32), and a zero byte.
+// identifier (signed 32, negated for a removed member), whether the payload's length varies (8),
+// its length if not (32), the announcement word (32), and a zero byte.
 //
-// Identifiers are odd; 1 stands for none yet. Each end allocates its own, and bit 1 tells whose it is:
-// clear for the end that looks at it, on the stream for the one that writes. So the two cannot meet.
+// Identifiers are odd; 1 stands for none yet. Each end allocates its own, and bit 1 tells whose it
+// is: clear for the end that looks at it, on the stream for the one that writes. So the two cannot
+// meet.
 #pragma once
 
 #include <kiv/AttrLogStream.h>
@@ -23,12 +24,12 @@ inline constexpr EntityId ofPeer = 2;
 
 // The attribute identifiers of the log's own records.
 namespace Control {
-inline constexpr AttributeId ended = 5;       // the entity has ended
-inline constexpr AttributeId syncMode = 135;  // 2 opens the transfer of an entity's state, 1 ends it
-inline constexpr AttributeId orphan = 136;    // announces an entity without a parent on the stream
-inline constexpr AttributeId marker = 137;    // of a collection's transfer
-inline constexpr AttributeId lost = 138;      // a reference in an attribute: its entity had ended
-inline constexpr AttributeId wrapped = 144;   // a member record behind a prefix to pass over
+inline constexpr AttributeId ended = 5; // the entity has ended
+inline constexpr AttributeId syncMode = 135; // 2 opens the transfer of an entity's state, 1 ends it
+inline constexpr AttributeId orphan = 136; // announces an entity without a parent on the stream
+inline constexpr AttributeId marker = 137; // of a collection's transfer
+inline constexpr AttributeId lost = 138; // a reference in an attribute: its entity had ended
+inline constexpr AttributeId wrapped = 144; // a member record behind a prefix to pass over
 } // namespace Control
 
 enum class Marker : U8 { begin, abort, commit };

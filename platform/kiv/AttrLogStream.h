@@ -66,7 +66,7 @@ private:
 class In {
 public:
    explicit In( std::string_view bytes, Demuxer * demuxer = nullptr )
-       : rest_( bytes ), demuxer_( demuxer ) {}
+      : rest_( bytes ), demuxer_( demuxer ) {}
 
    std::string_view rest() const { return rest_; }
    // Everything must have been read: a reader asks before it changes anything.
@@ -113,26 +113,16 @@ template< Number T > void write( Out & out, T number ) {
 template< std::same_as< bool > T > void write( Out & out, T value ) {
    write( out, static_cast< U8 >( value ) );
 }
-inline void write( Out & out, double value ) {
-   write( out, std::bit_cast< U64 >( value ) );
-}
+inline void write( Out & out, double value ) { write( out, std::bit_cast< U64 >( value ) ); }
 inline void write( Out & out, String8 const & text ) {
    write( out, text.size() );
    out.buffer().append( text );
 }
 
-template< Number T > void read( In & in, T & number ) {
-   number = in.next< T >();
-}
-inline void read( In & in, bool & value ) {
-   value = in.nextbool();
-}
-inline void read( In & in, double & value ) {
-   value = in.nextSeconds();
-}
-inline void read( In & in, String8 & text ) {
-   text = in.nextString();
-}
+template< Number T > void read( In & in, T & number ) { number = in.next< T >(); }
+inline void read( In & in, bool & value ) { value = in.nextbool(); }
+inline void read( In & in, double & value ) { value = in.nextSeconds(); }
+inline void read( In & in, String8 & text ) { text = in.nextString(); }
 
 template< class T >
    requires requires( Out & out, T const & value ) { write( out, value ); }

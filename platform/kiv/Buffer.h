@@ -20,7 +20,8 @@ public:
 
    // Room for n more bytes, which the caller fills.
    char * claim( std::size_t n ) {
-      if( capacity_ - end_ < n ) [[unlikely]] grow( n );
+      if( capacity_ - end_ < n ) [[unlikely]]
+         grow( n );
       end_ += n;
       return bytes_ + end_ - n;
    }

@@ -1,5 +1,5 @@
-// What random changes do not reach: the ways in which an adapter is told to do less, and entities and
-// connections that come and go.
+// What random changes do not reach: the ways in which an adapter is told to do less, and entities
+// and connections that come and go.
 #include "Link.h"
 
 #include "../kiv/TraceLines.h"
@@ -51,7 +51,9 @@ protected:
    Adapter & adapter( Ptr< Entity > const & entity, Link::Side side = Link::a ) {
       return *entity->kivNboAttrLogSa( ( *link )[ side ].out() );
    }
-   Ptr< EthPhyIntfConfig > copy( char const * id = "Ethernet1" ) { return copies->intfConfig( id ); }
+   Ptr< EthPhyIntfConfig > copy( char const * id = "Ethernet1" ) {
+      return copies->intfConfig( id );
+   }
    void expectEqual() {
       link->drain();
       EXPECT_EQ( Comparison()( *ports, *copies ), "" );
@@ -76,8 +78,9 @@ TEST_F( AttrLogAdapter, readOnlyRefusesLocalChanges ) {
    TraceLines traced( "AttrLog" );
    Ptr others = new Heard< EthPhyIntfConfig >( port );
    port->l2MtuIs( 1500 );
-   EXPECT_THAT( traced.take(),
-                ElementsAre( "0 changed: ports/Ethernet1.l2Mtu: l2Mtu is read-only on this stream" ) );
+   EXPECT_THAT(
+      traced.take(),
+      ElementsAre( "0 changed: ports/Ethernet1.l2Mtu: l2Mtu is read-only on this stream" ) );
    EXPECT_THAT( others->take(), ElementsAre( "l2Mtu" ) );
    EXPECT_FALSE( adapter( port ).hasDirtyAttributes() );
    EXPECT_THAT( sent(), IsEmpty() );
@@ -152,8 +155,8 @@ TEST_F( AttrLogAdapter, oneRecordAtATime ) {
 }
 
 TEST_F( AttrLogAdapter, outputThatIsOffCatchesUp ) {
-   U32 const off[] = { Adapter::defaultFlags & ~Adapter::outputEnabled, Adapter::defaultFlags | 0x20,
-                       Adapter::defaultFlags | 0x100 };
+   U32 const off[] = { Adapter::defaultFlags & ~Adapter::outputEnabled,
+                       Adapter::defaultFlags | 0x20, Adapter::defaultFlags | 0x100 };
    for( U32 flags : off ) {
       adapter( ports ).notificationFlagsIs( flags );
       adapter( port ).notificationFlagsIs( flags );
@@ -192,7 +195,9 @@ TEST_F( AttrLogAdapter, membersInheritFlags ) {
 TEST_F( AttrLogAdapter, movesToAnotherStream ) {
    Link other;
    Ptr< EthPhyIntfConfigDir > elsewhere;
-   other[ Link::b ].onEntity = [ & ]( auto const & e ) { elsewhere = ptrCast< EthPhyIntfConfigDir >( e ); };
+   other[ Link::b ].onEntity = [ & ]( auto const & e ) {
+      elsewhere = ptrCast< EthPhyIntfConfigDir >( e );
+   };
    a().unmount( ports );
    other[ Link::a ].mount( ports );
    port->l2MtuIs( 1500 );
@@ -212,7 +217,9 @@ TEST_F( AttrLogAdapter, movesToAnotherStream ) {
 TEST_F( AttrLogAdapter, passesOnWhatItReceives ) {
    Link next; // from B on to C
    Ptr< EthPhyIntfConfigDir > third;
-   next[ Link::b ].onEntity = [ & ]( auto const & e ) { third = ptrCast< EthPhyIntfConfigDir >( e ); };
+   next[ Link::b ].onEntity = [ & ]( auto const & e ) {
+      third = ptrCast< EthPhyIntfConfigDir >( e );
+   };
    next[ Link::a ].mount( copies );
    auto drain = [ & ] {
       for( int i = 0; i < 3; ++i ) link->drain(), next.drain();

@@ -1,5 +1,5 @@
-// What a peer must not be able to do: bad records are refused, change nothing, and leave the next one
-// and the connection alone.
+// What a peer must not be able to do: bad records are refused, change nothing, and leave the next
+// one and the connection alone.
 #include "Link.h"
 
 #include <gmock/gmock.h>
@@ -28,8 +28,8 @@ Bytes id( EntityId id ) {
 Bytes framed( Bytes const & rest ) { return join( U32( rest.size() ) ) + rest; }
 Bytes record( EntityId entity, AttributeId attribute, Bytes const & payload, U8 varies = 1,
               U32 length = 0, U8 token = 1, U8 end = 3 ) {
-   return framed( id( entity ) + join( attribute, varies, length, U32( 0 ), U8( 0 ), token ) + payload +
-                  join( end ) );
+   return framed( id( entity ) + join( attribute, varies, length, U32( 0 ), U8( 0 ), token ) +
+                  payload + join( end ) );
 }
 Bytes orphan( char const * type, Bytes const & arguments, EntityId entity ) {
    return record( orphanId, Control::orphan,
@@ -42,9 +42,9 @@ protected:
    AttrLogHostile() {
       link[ Link::b ].onEntity = [ this ]( auto const & e ) { offered.push_back( e ); };
       port->l2MtuIs( 9000 );
-      link[ Link::a ].mount( refs );   // 5
+      link[ Link::a ].mount( refs ); // 5
       link[ Link::a ].mount( global ); // 9
-      link[ Link::a ].mount( ports );  // 13, and its member 17
+      link[ Link::a ].mount( ports ); // 13, and its member 17
       link.drain();
       copy = ptrCast< EthPhyIntfConfigDir >( offered[ 2 ] );
    }
@@ -69,7 +69,8 @@ protected:
 
    Link link;
    Ptr< EthIntfConfigDir > refs = new EthIntfConfigDir( "refs" );
-   Ptr< EthPhyIntfGlobalDefaultConfigDir > global = new EthPhyIntfGlobalDefaultConfigDir( "global" );
+   Ptr< EthPhyIntfGlobalDefaultConfigDir > global =
+      new EthPhyIntfGlobalDefaultConfigDir( "global" );
    Ptr< EthPhyIntfConfigDir > ports = new EthPhyIntfConfigDir( "ports" );
    Ptr< EthPhyIntfConfig > port = ports->intfConfigIs( "Ethernet1" );
    std::vector< Ptr< Entity > > offered;
@@ -77,7 +78,8 @@ protected:
 };
 
 TEST_F( AttrLogHostile, refusesBadRecords ) {
-   Bytes const one = join( Ostel::IntfId( "Ethernet1" ) ), two = join( Ostel::IntfId( "Ethernet2" ) );
+   Bytes const one = join( Ostel::IntfId( "Ethernet1" ) ),
+               two = join( Ostel::IntfId( "Ethernet2" ) );
    Bytes const number = join( U32( 1500 ) );
    struct {
       char const * error;
@@ -116,7 +118,8 @@ TEST_F( AttrLogHostile, refusesBadRecords ) {
       { "longer than its content", record( 13, 386, two + id( 21 ) + "x" ) },
       { "offsets", record( 13, Control::wrapped, join( U16( 100 ), U16( 0 ) ) ) },
       { "offsets", record( 13, Control::wrapped, join( U16( 4 ), U16( 100 ) ) ) },
-      { "no attribute 144", record( 13, Control::wrapped, join( U16( 8 ), U16( 0 ), 999, U32( 0 ) ) ) },
+      { "no attribute 144",
+        record( 13, Control::wrapped, join( U16( 8 ), U16( 0 ), 999, U32( 0 ) ) ) },
       { "sections", record( orphanId, Control::orphan, join( U8( 2 ) ) ) },
       { "unknown type", orphan( "Interface::Nothing", "", 21 ) },
       { "unknown type", orphan( "Interface::EthLinkMode", join( U32( 0 ) ), 21 ) },
@@ -178,7 +181,8 @@ TEST_F( AttrLogHostile, aReadOnlyProxyIsNotSweptEither ) {
    Ptr adapter = copy->kivNboAttrLogSa( link[ Link::b ].out() );
    adapter->notificationFlagsIs( Adapter::defaultFlags | Adapter::readOnlyProxy );
    for( Marker m : { Marker::begin, Marker::commit } )
-      EXPECT_THAT( errorOf( record( 13, Control::marker, join( 386, U8( m ) ) ) ), HasSubstr( "proxy" ) );
+      EXPECT_THAT( errorOf( record( 13, Control::marker, join( 386, U8( m ) ) ) ),
+                   HasSubstr( "proxy" ) );
    for( U32 mode : { 2, 1 } )
       EXPECT_THAT( errorOf( record( 17, Control::syncMode, join( mode ) ) ), HasSubstr( "proxy" ) );
    adapter->notificationFlagsIs( Adapter::defaultFlags );
@@ -189,7 +193,8 @@ TEST_F( AttrLogHostile, wrappedRecords ) {
    Bytes const two = join( Ostel::IntfId( "Ethernet2" ) );
    // the key may be longer than the one known here
    inject( record( 13, Control::wrapped,
-                   join( U16( 14 ), U16( 28 ), 999, 386, U16( 0 ), U32( 0 ) ) + two + "ab" + id( 21 ) ) );
+                   join( U16( 18 ), U16( 32 ), 999, 258, 386, U16( 0 ), U32( 0 ) ) + two + "ab" +
+                      id( 21 ) ) );
    EXPECT_TRUE( copy->intfConfig( "Ethernet2" ) );
    inject( record( 13, -Control::wrapped, join( U16( 8 ), U16( 0 ), -386 ) + two ) );
    EXPECT_FALSE( copy->intfConfig( "Ethernet2" ) );
@@ -229,7 +234,8 @@ TEST_F( AttrLogHostile, survivesBrokenBytes ) {
       try {
          victim.inject( Link::a, broken );
          victim.pass( Link::b );
-      } catch( std::exception const & ) {}
+      } catch( std::exception const & ) {
+      }
    }
 }
 

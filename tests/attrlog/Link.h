@@ -22,8 +22,8 @@ struct SeenRecord {
    std::string bytes; // of the whole frame
    bool isControl() const {
       using namespace Control;
-      return entity == orphanId || attribute == ended || attribute == syncMode || attribute == marker ||
-             attribute == lost;
+      return entity == orphanId || attribute == ended || attribute == syncMode ||
+             attribute == marker || attribute == lost;
    }
 };
 
@@ -101,8 +101,8 @@ private:
    End ends_[ 2 ];
 };
 
-// Compares two trees in every logged attribute, the entities that they refer to included: what is one
-// entity on one side is one on the other.
+// Compares two trees in every logged attribute, the entities that they refer to included: what is
+// one entity on one side is one on the other.
 class Comparison {
 public:
    // Null when they are equal, else where they differ.
@@ -126,7 +126,8 @@ private:
       bool isSame = known->second == &b && isNew == counterparts_.try_emplace( &b, &a ).second;
       if( !isSame ) differ( path + " is another entity" );
       if( !isNew || !isSame ) return;
-      if( &a.info() != &b.info() || a.name() != b.name() ) return differ( path + " has another type" );
+      if( &a.info() != &b.info() || a.name() != b.name() )
+         return differ( path + " has another type" );
       for( Attribute const * row : a.fwkType()->logged ) {
          std::string place = path + '.' + std::string( row->name );
          if( row->collection ) compare( *row, a.members( *row ), b.members( *row ), place );
@@ -140,7 +141,8 @@ private:
       if( !a != !b ) differ( path + ( a ? " is missing in B" : " is missing in A" ) );
       else if( a ) compare( *a, *b, path );
    }
-   void compare( Attribute const & row, Members const & a, Members const & b, std::string const & path ) {
+   void compare( Attribute const & row, Members const & a, Members const & b,
+                 std::string const & path ) {
       std::set< LogKey > keys;
       for( Members const * m : { &a, &b } )
          for( LogKey key = m->after( {} ); key; key = m->after( key ) ) keys.insert( key );

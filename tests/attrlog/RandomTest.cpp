@@ -3,6 +3,8 @@
 //    ATTRLOG_SEED=17 ATTRLOG_RUNS=1 tests/ethintf_tests --gtest_filter='AttrLog.random*'
 #include "Link.h"
 
+#include <EthIntfCapabilities.h>
+
 #include <random>
 
 using namespace Interface;
@@ -18,26 +20,33 @@ struct Random {
    bool oneIn( unsigned n ) { return !( *this )( n ); }
 };
 
-// One process. A offers some of the directories and B the others; all refer to each other's members.
+// One process. A offers some of the directories and B the others; all refer to each other's
+// members.
 struct Side {
    Ptr< EthPhyIntfConfigDir > ports;
    Ptr< EthPhyIntfDefaultConfigDir > defaults;
    Ptr< EthPhyIntfGlobalDefaultConfigDir > global;
    Ptr< AllEthPhyIntfConfigDir > all;
    Ptr< EthIntfConfigDir > intfs;
+   Ptr< EthIntfCapabilitiesDir > abilities;
+   Ptr< EthPhyIntfStatus > status;
 
-   std::vector< Ptr< Entity > > directories() const { return { ports, defaults, global, all, intfs }; }
+   std::vector< Ptr< Entity > > offers() const {
+      return { ports, defaults, global, all, intfs, abilities, status };
+   }
    void take( Ptr< Entity > const & offered ) {
       auto keep = [ & ]( auto & mine ) {
          using X = typename std::decay_t< decltype( mine ) >::Pointee;
          if( auto typed = ptrCast< X >( offered ) ) mine = typed;
       };
       keep( ports ), keep( defaults ), keep( global ), keep( all ), keep( intfs );
+      keep( abilities ), keep( status );
    }
    std::vector< Ptr< EthPhyIntfConfig > > configs() const {
       std::set< EthPhyIntfConfig * > found;
       for( auto at = ports->intfConfig().begin(); at; ++at ) found.insert( ( *at ).get() );
-      for( auto at = defaults->defaultIntfConfig().begin(); at; ++at ) found.insert( ( *at ).get() );
+      for( auto at = defaults->defaultIntfConfig().begin(); at; ++at )
+         found.insert( ( *at ).get() );
       for( auto at = all->intfConfig().begin(); at; ++at ) found.insert( ( *at ).get() );
       for( auto at = intfs->intfConfig().begin(); at; ++at )
          found.insert( static_cast< EthPhyIntfConfig * >( ( *at ).get() ) );
@@ -51,6 +60,13 @@ struct Side {
       } );
       return sorted;
    }
+   // What changes in any of its attributes.
+   std::vector< Ptr< Entity > > members() const {
+      std::vector< Ptr< Entity > > all{ status };
+      for( auto const & config : configs() ) all.push_back( config );
+      for( auto at = abilities->ethIntfCapabilities().begin(); at; ++at ) all.push_back( *at );
+      return all;
+   }
 
    unsigned changes = 0; // that this side has made
 };
@@ -63,7 +79,8 @@ struct PortWatcher : EthPhyIntfConfig::NotifieeConst {
    }
    void onLinkDownDebouncePeriod() override {
       if( !isB )
-         ++side.changes, notifier()->linkUpDebouncePeriodIs( notifier()->linkDownDebouncePeriod() / 2 );
+         ++side.changes,
+            notifier()->linkUpDebouncePeriodIs( notifier()->linkDownDebouncePeriod() / 2 );
    }
    Side & side;
    bool isB;
@@ -98,6 +115,8 @@ public:
       sides_[ 0 ].global = new EthPhyIntfGlobalDefaultConfigDir( "global" );
       sides_[ 1 ].defaults = new EthPhyIntfDefaultConfigDir( "defaults" );
       sides_[ 1 ].intfs = new EthIntfConfigDir( "intfs" );
+      sides_[ 0 ].abilities = new EthIntfCapabilitiesDir( "abilities" );
+      sides_[ 1 ].status = new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 0 );
       connect();
       link_->drain();
       for( int s : { 0, 1 } ) {
@@ -129,14 +148,15 @@ public:
       }
 
       NboAttrLog::Comparison differ;
-      for( int d = 0; d < 5; ++d ) {
-         std::string difference = differ( *sides_[ 0 ].directories()[ d ], *sides_[ 1 ].directories()[ d ] );
+      for( std::size_t i = 0; i < sides_[ 0 ].offers().size(); ++i ) {
+         std::string difference = differ( *sides_[ 0 ].offers()[ i ], *sides_[ 1 ].offers()[ i ] );
          if( !difference.empty() ) return difference;
       }
       for( int s : { 0, 1 } ) {
          for( auto const & entity : everything( s ) )
             if( Ptr adapter = adapterOf( s, *entity ); !adapter || adapter->hasDirtyAttributes() )
-               return std::string( entity->fullName() ) + ( adapter ? " is dirty" : " is not on the stream" );
+               return std::string( entity->fullName() ) +
+                      ( adapter ? " is dirty" : " is not on the stream" );
          unsigned records = 0;
          for( auto const & record : link_->records( Link::Side( s ) ) ) {
             records += !record.isControl();
@@ -144,8 +164,8 @@ public:
             reconnected_ |= record.attribute == NboAttrLog::Control::orphan;
          }
          if( records > sides_[ s ].changes && !reconnected_ )
-            return std::to_string( records ) + " records for " + std::to_string( sides_[ s ].changes ) +
-                   " changes of side " + ( s ? "B" : "A" );
+            return std::to_string( records ) + " records for " +
+                   std::to_string( sides_[ s ].changes ) + " changes of side " + ( s ? "B" : "A" );
       }
       return {};
    }
@@ -155,21 +175,23 @@ private:
       link_.reset(); // both ends hear of it before there is a new one
       link_ = std::make_unique< Link >();
       for( int s : { 0, 1 } )
-         ( *link_ )[ Link::Side( s ) ].onEntity = [ this, s ]( auto const & e ) { sides_[ s ].take( e ); };
-      std::vector< std::pair< int, Ptr< Entity > > > offers{ { 0, sides_[ 0 ].ports },
-                                                             { 0, sides_[ 0 ].all },
-                                                             { 0, sides_[ 0 ].global },
-                                                             { 1, sides_[ 1 ].defaults },
-                                                             { 1, sides_[ 1 ].intfs } };
+         ( *link_ )[ Link::Side( s ) ].onEntity = [ this, s ]( auto const & e ) {
+            sides_[ s ].take( e );
+         };
+      std::vector< std::pair< int, Ptr< Entity > > > offers{
+         { 0, sides_[ 0 ].ports },    { 0, sides_[ 0 ].all },   { 0, sides_[ 0 ].global },
+         { 1, sides_[ 1 ].defaults }, { 1, sides_[ 1 ].intfs }, { 0, sides_[ 0 ].abilities },
+         { 1, sides_[ 1 ].status } };
       std::ranges::shuffle( offers, random_.engine );
-      for( auto const & [ s, directory ] : offers ) ( *link_ )[ Link::Side( s ) ].mount( directory );
+      for( auto const & [ s, offer ] : offers ) ( *link_ )[ Link::Side( s ) ].mount( offer );
    }
    Ptr< Adapter > adapterOf( unsigned s, Entity const & entity ) {
       return entity.kivNboAttrLogSa( ( *link_ )[ Link::Side( s ) ].out() );
    }
    std::vector< Ptr< Entity > > everything( unsigned s ) {
-      auto all = sides_[ s ].directories();
-      for( auto const & config : sides_[ s ].configs() ) all.push_back( config );
+      auto all = sides_[ s ].offers();
+      for( auto const & member : sides_[ s ].members() )
+         if( member != sides_[ s ].status ) all.push_back( member );
       return all;
    }
 
@@ -178,16 +200,18 @@ private:
       ( *link_ )[ Link::Side( s ) ].out()->limitIs( 1 << random_( 17 ) );
       auto all = everything( s );
       if( Ptr adapter = adapterOf( s, *all[ random_( all.size() ) ] ) ) {
-         U32 flags[] = { Adapter::onDemand, Adapter::outputEnabled, Adapter::queueAlways, 0x20, 0x100 };
+         U32 flags[] = { Adapter::onDemand, Adapter::outputEnabled, Adapter::queueAlways, 0x20,
+                         0x100 };
          adapter->notificationFlagsIs( adapter->flags() ^ flags[ random_( std::size( flags ) ) ] );
       }
    }
 
    // Who writes the attribute in this round.
    bool isMine( unsigned s, U64 entity, AttributeId attribute ) {
-      return std::hash< U64 >()( ( entity * 1021 + attribute ) * ( shares_ | 1 ) ) >> 7 & 1 ? s : !s;
+      U64 mixed = ( entity * 1021 + attribute ) * ( shares_ | 1 );
+      return ( mixed >> 7 & 1 ) == s;
    }
-   IntfId id() { return IntfId( "Ethernet" + std::to_string( 1 + random_( 12 ) ) ); }
+   IntfId randomId() { return IntfId( "Ethernet" + std::to_string( 1 + random_( 12 ) ) ); }
 
    void change( unsigned s ) {
       Side & side = sides_[ s ];
@@ -199,28 +223,36 @@ private:
       auto configs = side.configs();
       Ptr any = configs.empty() ? nullptr : configs[ random_( configs.size() ) ];
       ++side.changes;
-      unsigned what = random_( reconnected_ ? 6 : 12 ); auto id = [ k = this->id() ] { return k; };
-      switch( what ) {
-      case 0: case 1: case 2: side.ports->intfConfigIs( id() ); break;
-      case 3: side.ports->intfConfigDel( id() ); break;
-      case 4: side.defaults->defaultIntfConfigIs( id() ); break;
-      case 5: side.defaults->defaultIntfConfigDel( id() ); break;
-      case 6: if( any ) side.all->intfConfigIs( any ); break;
-      case 7: side.all->intfConfigDel( id() ); break;
-      case 8: if( any ) side.intfs->intfConfigIs( any ); break;
-      case 9:
-         if( random_.oneIn( 2 ) ) side.global->xcvrModeConfigIs( qsfp );
-         else side.global->xcvrModeConfigDel( qsfp );
-         break;
-      case 10: // a default has no default: no circles
-         if( any && any->parentAttrId() != 258 )
-            any->defaultConfigIs( side.defaults->defaultIntfConfig( id() ) );
-         break;
-      case 11:
-         if( random_.oneIn( 8 ) ) {
-            side.changes += side.ports->intfConfig().size();
-            side.ports->intfConfigDelAll();
-         }
+      IntfId id = randomId();
+      switch( random_( reconnected_ ? 8 : 14 ) ) { // references are the last six
+         case 0:
+         case 1:
+         case 2: side.ports->intfConfigIs( id ); break;
+         case 3: side.ports->intfConfigDel( id ); break;
+         case 4: side.defaults->defaultIntfConfigIs( id ); break;
+         case 5: side.defaults->defaultIntfConfigDel( id ); break;
+         case 6: side.abilities->ethIntfCapabilitiesIs( id ); break;
+         case 7: side.abilities->ethIntfCapabilitiesDel( id ); break;
+         case 8:
+            if( any ) side.all->intfConfigIs( any );
+            break;
+         case 9: side.all->intfConfigDel( id ); break;
+         case 10:
+            if( any ) side.intfs->intfConfigIs( any );
+            break;
+         case 11:
+            if( random_.oneIn( 2 ) ) side.global->xcvrModeConfigIs( qsfp );
+            else side.global->xcvrModeConfigDel( qsfp );
+            break;
+         case 12: // a default has no default: no circles
+            if( any && any->parentAttrId() != 258 )
+               any->defaultConfigIs( side.defaults->defaultIntfConfig( id ) );
+            break;
+         case 13:
+            if( random_.oneIn( 8 ) ) {
+               side.changes += side.ports->intfConfig().size();
+               side.ports->intfConfigDelAll();
+            }
       }
    }
    void changeAttribute( unsigned s ) {
@@ -231,37 +263,43 @@ private:
       }
       if( random_.oneIn( 10 ) && isMine( s, 2, 0 ) ) {
          ++side.changes;
-         IntfConfigRequest request( { id(), random_.oneIn( 2 ) ? "x" : "y" } );
+         IntfConfigRequest request( { randomId(), random_.oneIn( 2 ) ? "x" : "y" } );
          if( random_.oneIn( 3 ) ) side.all->intfConfigRequestDel( request );
          else side.all->intfConfigRequestIs( request, random_( 2 ) );
       }
-      auto configs = side.configs();
-      if( configs.empty() ) return;
-      EthPhyIntfConfig & config = *configs[ random_( configs.size() ) ];
-      auto const & rows = config.fwkType()->logged;
+      auto members = side.members();
+      Entity & member = *members[ random_( members.size() ) ];
+      auto const & rows = member.fwkType()->logged;
       Attribute const & row = *rows[ random_( rows.size() ) ];
       // these belong to observers, and a non-destructing entity would outlive the test
-      if( row.name == "mtu" || row.name == "linkUpDebouncePeriod" || row.name == "isNondestructing" ||
-          row.reference || !isMine( s, config.intfId().intfId, row.id ) )
+      bool isObservers = ptrCast< EthPhyIntfConfig >( Ptr( &member ) ) &&
+                         ( row.name == "mtu" || row.name == "linkUpDebouncePeriod" );
+      U64 entity = std::hash< std::string_view >()( member.name() );
+      if( isObservers || row.name == "isNondestructing" || row.reference ||
+          !isMine( s, entity, row.id ) )
          return;
       ++side.changes;
-      if( row.collection ) {
-         String8 name( std::string( 1, 'a' + random_( 3 ) ) );
-         if( random_.oneIn( 3 ) ) config.requestorDel( name );
-         else config.requestorIs( name, random_( 2 ) );
-      } else {
-         NboAttrLog::Out value;
-         writeRandom( value, *row.type );
-         NboAttrLog::In in( value.buffer().view() );
-         side.changes += in.rest().size() / NboAttrLog::maxPiece; // a record for each piece
-         row.apply( config, in );
-      }
+      NboAttrLog::Out value;
+      writeRandom( value, *row.type );
+      NboAttrLog::In in( value.buffer().view() );
+      side.changes += in.rest().size() / NboAttrLog::maxPiece; // a record for each piece
+      if( !row.collection ) return row.apply( member, in );
+
+      NboAttrLog::Out key;
+      if( row.key == &typeInfo< String8 > )
+         NboAttrLog::write( key, String8( std::string( 1, 'a' + random_( 3 ) ) ) );
+      else writeRandom( key, *row.key );
+      NboAttrLog::In keyIn( key.buffer().view() );
+      Members & collection = member.members( row );
+      if( random_.oneIn( 3 ) ) collection.erase( collection.readKey( keyIn ) );
+      else collection.readValue( collection.readKey( keyIn ), in );
    }
    void writeRandom( NboAttrLog::Out & out, TypeInfo const & type ) {
       if( type.kind == TypeInfo::enumeration )
          NboAttrLog::write( out, random_( type.enumerators.size() ) );
       else if( &type == &typeInfo< String8 > )
-         NboAttrLog::write( out, String8( std::string( random_( 1 << random_( 18 ) ), 'a' + random_( 26 ) ) ) );
+         NboAttrLog::write(
+            out, String8( std::string( random_( 1 << random_( 18 ) ), 'a' + random_( 26 ) ) ) );
       else if( type.own().size() && type.own()[ 0 ].at )
          for( Attribute const & field : type.own() ) {
             if( field.at ) writeRandom( out, *field.stored );

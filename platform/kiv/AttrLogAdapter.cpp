@@ -258,8 +258,7 @@ Adapter::Sent Adapter::write( AttributeId attribute, F payload, U8 fixedLength,
    return Sent::written;
 }
 
-// No key stands for a single attribute. "Whole" is a member that the peer may have an older copy
-// of.
+// No key stands for a single attribute. Of a "whole" member the peer may have an older copy.
 Adapter::Sent Adapter::send( Attribute const & attribute, LogKey const & key, bool whole,
                              bool last ) {
    if( attribute.reference )

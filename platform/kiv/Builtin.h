@@ -10,29 +10,20 @@ template< class T > struct Builtin {
    static KivType * _fwkType() { return typeOf< T >(); }
 };
 
-template<> struct TypeInfoOf< bool > {
-   static constexpr TypeInfo info = valueInfo< bool >( "bool", TypeInfo::builtin );
-};
-template<> struct TypeInfoOf< U8 > {
-   static constexpr TypeInfo info = valueInfo< U8 >( "U8", TypeInfo::builtin );
-};
-template<> struct TypeInfoOf< U16 > {
-   static constexpr TypeInfo info = valueInfo< U16 >( "U16", TypeInfo::builtin );
-};
-template<> struct TypeInfoOf< U32 > {
-   static constexpr TypeInfo info = valueInfo< U32 >( "U32", TypeInfo::builtin );
-};
-template<> struct TypeInfoOf< U64 > {
-   static constexpr TypeInfo info = valueInfo< U64 >( "U64", TypeInfo::builtin );
-};
-template<> struct TypeInfoOf< double > {
-   static constexpr TypeInfo info = valueInfo< double >( "double", TypeInfo::builtin );
-};
-template<> struct TypeInfoOf< String8 > {
-   static constexpr TypeInfo info = valueInfo< String8 >( "Kiv::String", TypeInfo::builtin );
-};
-template<> struct TypeInfoOf< Name > {
-   static constexpr TypeInfo info = valueInfo< Name >( "Kiv::Name", TypeInfo::builtin );
+template< class T > inline constexpr std::string_view builtinName = {};
+template<> inline constexpr std::string_view builtinName< bool > = "bool";
+template<> inline constexpr std::string_view builtinName< U8 > = "U8";
+template<> inline constexpr std::string_view builtinName< U16 > = "U16";
+template<> inline constexpr std::string_view builtinName< U32 > = "U32";
+template<> inline constexpr std::string_view builtinName< U64 > = "U64";
+template<> inline constexpr std::string_view builtinName< double > = "double";
+template<> inline constexpr std::string_view builtinName< String8 > = "Kiv::String";
+template<> inline constexpr std::string_view builtinName< Name > = "Kiv::Name";
+
+template< class T >
+   requires( !builtinName< T >.empty() )
+struct TypeInfoOf< T > {
+   static constexpr TypeInfo info = valueInfo< T >( builtinName< T >, TypeInfo::builtin );
 };
 
 // The result type of an operation without a result.

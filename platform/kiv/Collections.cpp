@@ -50,12 +50,9 @@ void checkSameArguments( Entity const & present, Entity const & wanted ) {
 }
 
 Ptr< Entity > entityFrom( Attribute const & attribute, GenericIf const * list ) {
-   if( !list || list->type() != GenericIf::List::_fwkType() )
-      GenericIf::throwTypeException( "Kiv::GenericIf::List_" );
-   auto const & arguments = valueOf< GenericIf::List >( *list ).elements;
-   if( arguments.size() > attribute.type->arguments.size() )
-      GenericIf::throwUnknownArgException( attribute.name );
-   return valueOf< Ptr< Entity > >( *attribute.type->construct( arguments ) );
+   TypeInfo const & type = *attribute.type;
+   return valueOf< Ptr< Entity > >(
+      *type.construct( elementsOf( list, type.arguments, attribute.name ) ) );
 }
 
 namespace {

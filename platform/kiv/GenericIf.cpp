@@ -28,6 +28,15 @@ String8 GenericIf::attributeString( AttributeId id ) const {
    return attribute ? String8( attribute->name ) : String8( "unknown" );
 }
 
+GenericIfList const & elementsOf( GenericIf const * list, Arguments const & declared,
+                                  std::string_view what ) {
+   if( !list || list->type() != GenericIf::List::_fwkType() )
+      GenericIf::throwTypeException( "Kiv::GenericIf::List_" );
+   auto const & elements = valueOf< GenericIf::List >( *list ).elements;
+   if( elements.size() > declared.size() ) GenericIf::throwUnknownArgException( what );
+   return elements;
+}
+
 AttributeId GenericIf::attributeId( String8 name ) const {
    if( info_.kind == TypeInfo::enumeration && name == "value" ) return 1;
    if( Attribute const * attribute = info_.attribute( name ) ) return attribute->id;
@@ -48,12 +57,8 @@ Ptr< GenericIf > callAttribute( Attribute const & attribute, void * self, bool i
       if( !index ) GenericIf::throwTypeException( attribute.keyName );
       return attribute.call( attribute, self, { index }, isConst );
    }
-   if( !index || index->type() != GenericIf::List::_fwkType() )
-      GenericIf::throwTypeException( "Kiv::GenericIf::List_" );
-   auto const & arguments = valueOf< GenericIf::List >( *index ).elements;
-   if( arguments.size() > attribute.arguments.size() )
-      GenericIf::throwUnknownArgException( attribute.name );
-   return attribute.call( attribute, self, arguments, isConst );
+   return attribute.call( attribute, self, elementsOf( index, attribute.arguments, attribute.name ),
+                          isConst );
 }
 
 Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isConst, Op const & op,

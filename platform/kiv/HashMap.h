@@ -72,14 +72,12 @@ public:
    };
 
    U32 size() const { return static_cast< U32 >( members_.size() ); }
-   bool empty() const { return members_.empty(); }
    // Moves with every insertion and removal.
    U32 version() const { return version_; }
 
    Iterator begin() const { return { this, members_.begin() }; }
    Iterator end() const { return {}; }
-   // The first member at or behind the key's place.
-   Iterator from( K const & key ) const { return { this, members_.lower_bound( Place( key ) ) }; }
+   // The first member behind the key's place.
    Iterator after( K const & key ) const { return { this, members_.upper_bound( Place( key ) ) }; }
 
    Member * find( K const & key ) {

@@ -53,10 +53,7 @@ Ptr< GenericIf > KivType::genericIf( Ptr< Entity > const & entity, bool isConst 
 }
 
 Ptr< GenericIf > KivType::genericIf( GenericIf const * arguments, bool ) const {
-   if( !arguments || arguments->type() != GenericIf::List::_fwkType() )
-      GenericIf::throwTypeException( "Kiv::GenericIf::List_" );
-   auto const & list = valueOf< GenericIf::List >( *arguments ).elements;
-   if( list.size() > info.arguments.size() ) GenericIf::throwUnknownArgException( name() );
+   GenericIfList const & list = elementsOf( arguments, info.arguments, info.shortName() );
    return info.construct ? info.construct( list ) : nullptr;
 }
 

@@ -21,7 +21,6 @@ public:
 
    // Whether it is told; a new observer is.
    void isRegisteredNotifieeIs( bool );
-   bool isRegisteredNotifiee() const { return registered_; }
    void isWeakReferenceIs( bool );
    // Off, it is not told; on again, it is told if it was before.
    void hasNotificationActiveIs( bool ) override;

@@ -241,6 +241,10 @@ std::tuple< A... > argumentsFrom( GenericIfList const & list, Arguments const & 
    return std::tuple< A... >{ next( std::type_identity< A >() )... };
 }
 
+// The elements of an argument list, once it is one and not too long; "what" takes the arguments.
+GenericIfList const & elementsOf( GenericIf const * list, Arguments const & declared,
+                                  std::string_view what );
+
 template< class T > Ptr< GenericIf > wrap( T const & value, bool isConst = false ) {
    return typeInfo< T >.wrap( &value, isConst );
 }

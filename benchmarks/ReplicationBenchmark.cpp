@@ -1,6 +1,6 @@
 // What replication costs: one change, and a whole directory.
 #include <EthIntf.h>
-#include <kiv/AttrLogDemuxer.h>
+#include <kiv/attrlog/Demuxer.h>
 
 #include <benchmark/benchmark.h>
 #include <sys/socket.h>

@@ -2,7 +2,7 @@
 // has a replica of all that, and its observers hear of each change.
 #include <AnegCapsResolver.h>
 #include <EthIntf.h>
-#include <kiv/AttrLogDemuxer.h>
+#include <kiv/attrlog/Demuxer.h>
 
 #include <iostream>
 #include <map>

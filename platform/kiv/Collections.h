@@ -73,8 +73,6 @@ public:
    virtual void entityIs( LogKey const &, Entity & ) {}
    void announce( LogKey const & key ) const { tellKey( key ); }
 
-   // Whether its members live and die with it.
-   virtual bool owns() const { return false; }
    // The member entity of that name, or null.
    virtual Ptr< Entity > named( std::string_view ) const { return {}; }
    // The owner has lost its last reference.
@@ -290,6 +288,7 @@ public:
    using typename EntitiesOf< M, key >::K;
    using Argument = Ptr< M > const &;
    static constexpr Attribute::Kind kind = AttributeKind::references;
+   static constexpr Holds holds = Holds::references;
    using EntitiesOf< M, key >::EntitiesOf;
 
    void is( Ptr< M > const & member ) {
@@ -336,6 +335,7 @@ public:
    using typename EntitiesOf< M, key >::K;
    using Argument = K;
    static constexpr Attribute::Kind kind = AttributeKind::owned;
+   static constexpr Holds holds = Holds::members;
    using EntitiesOf< M, key >::EntitiesOf;
 
    // Finds or makes the member, and tells only when it is new.
@@ -363,7 +363,6 @@ public:
    void entityIs( LogKey const &, Entity & entity ) override {
       own( static_cast< M * >( &entity ) );
    }
-   bool owns() const override { return true; }
    void ownerEnds() override { this->delAll(); }
 
 private:
@@ -436,7 +435,6 @@ public:
       child_ = static_cast< M * >( &entity );
       adopt( *child_ );
    }
-   bool owns() const override { return true; }
    Ptr< Entity > named( std::string_view name ) const override {
       return child_ && std::string_view( child_->name() ) == name ? child_ : nullptr;
    }

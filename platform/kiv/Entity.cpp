@@ -1,4 +1,4 @@
-#include <kiv/AttrLogAdapter.h>
+#include <kiv/attrlog/Adapter.h>
 #include <kiv/EntityType.h>
 
 namespace Kiv {

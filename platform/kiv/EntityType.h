@@ -118,6 +118,7 @@ template< auto getter > constexpr Attribute onLog( Attribute row ) {
    using M = Member< decltype( getter ) >;
    using T = typename M::Type;
    if constexpr( isPtr< T > ) {
+      row.holds = Holds::reference;
       row.reference = []( Entity const & self ) -> Entity * {
          T referred = callOn< getter >( static_cast< PtrInterface const * >( &self ) );
          return const_cast< Entity * >( static_cast< Entity const * >( referred.get() ) );
@@ -209,14 +210,16 @@ template< class K > std::remove_cvref_t< K > const & keyAs( void const * key ) {
 }
 
 template< class X, class K, void ( X::NotifieeConst::*on )( K ) >
-constexpr Attribute keyed( AttributeId id, std::string_view name, Attribute::Kind kind,
-                           TypeInfo const & member, std::string_view keyName ) {
+constexpr Attribute keyed( AttributeId id, std::string_view name, Holds holds,
+                           Attribute::Kind kind, TypeInfo const & member,
+                           std::string_view keyName ) {
    Attribute row{ .name = name,
                   .kind = kind,
                   .type = &member,
                   .id = id,
                   .key = &typeInfo< std::remove_cvref_t< K > >,
                   .keyName = keyName,
+                  .holds = holds,
                   .collection = &entityCollection,
                   .owner = &X::typeInfo,
                   .tell =
@@ -231,13 +234,15 @@ constexpr Attribute keyed( AttributeId id, std::string_view name, Attribute::Kin
 // C is the type of the collection, one of owned members or of references.
 template< class X, class C, void ( X::NotifieeConst::*on )( typename C::K ) >
 constexpr Attribute entities( AttributeId id, std::string_view name ) {
-   return keyed< X, typename C::K, on >( id, name, C::kind, C::Member::typeInfo, C::keyName );
+   return keyed< X, typename C::K, on >( id, name, C::holds, C::kind, C::Member::typeInfo,
+                                         C::keyName );
 }
 template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K ),
           void ( X::NotifieeConst::*on )( K ), void ( X::*notify )( K ) const = nullptr >
 constexpr Attribute values( AttributeId id, std::string_view name ) {
    Attribute row =
-      keyed< X, K, on >( id, name, AttributeKind::setting, Kiv::typeInfo< V >, "kiv_index" );
+      keyed< X, K, on >( id, name, isPtr< V > ? Holds::keyedReferences : Holds::values,
+                         AttributeKind::setting, Kiv::typeInfo< V >, "kiv_index" );
    row.valueIs = []( Entity & self, void const * key, void const * value ) {
       ( static_cast< X & >( self ).*is )( keyAs< K >( key ), *static_cast< V const * >( value ) );
    };
@@ -256,6 +261,7 @@ constexpr Attribute values( AttributeId id, std::string_view name ) {
 template< auto getter, auto on > constexpr Attribute ownedChild( AttributeId id ) {
    using Observer = typename Member< decltype( on ) >::Class;
    Attribute row = readOnly< getter >( AttributeKind::ownedChild ).with( id );
+   row.holds = Holds::child;
    row.collection = &entityCollection;
    row.owner = &Observer::Observed::typeInfo;
    row.tell = tellTyped< on >;

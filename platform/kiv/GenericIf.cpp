@@ -81,7 +81,7 @@ Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isCons
       case Op::contains:
          return wrap( bool( members.member( attribute, self, key(), isConst ) ), isConst );
       case Op::write:
-         if( !attribute.valueIs && attribute.type->kind == TypeInfo::entity ) { // it brings its key
+         if( attribute.holdsByOwnKey() ) { // it brings its key
             if( index ) GenericIf::throwBadIndexAttrException( attribute.name );
          } else {
             key();

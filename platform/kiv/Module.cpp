@@ -35,11 +35,10 @@ void declare( KivType & type, Attribute const & attribute ) {
    Ptr declared = new KivAttr( attribute.name, attribute.id, attribute.type->type(), keyType,
                                { kind.flags0, kind.flags1 },
                                KivAttr::KivAttrIntrospectionFlags( kind.introspection ) );
-   bool owns = attribute.kind.flags1 == AttributeKind::owned.flags1;
-   if( !attribute.key || owns )
-      for( Argument const & a : owns ? attribute.type->arguments : attribute.arguments )
+   if( !attribute.key || attribute.owns() )
+      for( Argument const & a : attribute.owns() ? attribute.type->arguments : attribute.arguments )
          declared->arguments.push_back( { a.name, a.type->name } );
-   if( attribute.key && !attribute.valueIs && attribute.type->kind == TypeInfo::entity )
+   if( attribute.holdsByOwnKey() )
       declared->keyName = attribute.keyName;
    type.attributeQEnq( declared );
 }

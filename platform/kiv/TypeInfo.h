@@ -3,7 +3,7 @@
 // engines (text, attribute log, reflection, registration) are ordinary code over them.
 #pragma once
 
-#include <kiv/AttrLogStream.h>
+#include <kiv/attrlog/Stream.h>
 #include <kiv/GenericIf.h>
 #include <kiv/KivType.h>
 #include <kiv/Text.h>
@@ -54,6 +54,17 @@ struct Collection {
    Ptr< GenericIf const > ( *next )( Attribute const &, void const * self, GenericIf const * key );
 };
 
+// What an entity has in an attribute.
+enum class Holds : U8 {
+   value,
+   reference, // to an entity that lives elsewhere
+   child, // made and owned by the entity; all that follow are collections
+   values, // under keys
+   references, // to entities that live elsewhere, each under the key that it carries itself
+   keyedReferences, // each under a key of the caller's choice
+   members, // made from their keys and owned by the entity
+};
+
 struct Attribute {
    // What the registry is told of an attribute, by its kind.
    struct Kind {
@@ -67,6 +78,12 @@ struct Attribute {
    AttributeId id = next;
    TypeInfo const * key = nullptr;
    std::string_view keyName = {};
+   Holds holds = Holds::value;
+
+   constexpr bool isCollection() const { return holds >= Holds::child; } // a child is one without a key
+   constexpr bool owns() const { return holds == Holds::child || holds == Holds::members; }
+   // Whether an entity there brings its key along.
+   constexpr bool holdsByOwnKey() const { return holds == Holds::references || holds == Holds::members; }
 
    // Each of the following is null where the attribute does not have it.
 

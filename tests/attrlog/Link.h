@@ -3,7 +3,7 @@
 #pragma once
 
 #include <EthIntf.h>
-#include <kiv/AttrLogDemuxer.h>
+#include <kiv/attrlog/Demuxer.h>
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include <kiv/AttrLogDemuxer.h>
+#include <kiv/attrlog/Demuxer.h>
 
 namespace Kiv::NboAttrLog {
 

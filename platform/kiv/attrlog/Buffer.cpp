@@ -1,4 +1,4 @@
-#include <kiv/Buffer.h>
+#include <kiv/attrlog/Buffer.h>
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include <kiv/AttrLogRecord.h>
+#include <kiv/attrlog/Record.h>
 
 namespace Kiv::NboAttrLog {
 

@@ -1,5 +1,5 @@
-#include <kiv/AttrLogDemuxer.h>
 #include <kiv/OnExit.h>
+#include <kiv/attrlog/Demuxer.h>
 
 #include <cerrno>
 #include <cstring>

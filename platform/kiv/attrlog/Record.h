@@ -10,7 +10,7 @@
 // meet.
 #pragma once
 
-#include <kiv/AttrLogStream.h>
+#include <kiv/attrlog/Stream.h>
 
 namespace Kiv::NboAttrLog {
 

@@ -1,6 +1,6 @@
-// The life of an adapter, and what it sends. What it applies is in AttrLogInput.cpp.
-#include <kiv/AttrLogDemuxer.h>
+// The life of an adapter, and what it sends. What it applies is in Input.cpp.
 #include <kiv/Trace.h>
+#include <kiv/attrlog/Demuxer.h>
 
 namespace Kiv {
 
@@ -24,7 +24,7 @@ Adapter::KivNboAttrLogSa( Entity & entity, Demuxer & demuxer, U32 flags )
 
 template< class F > void Adapter::eachMemberAdapter( F f ) const {
    for( Members * m = entity_.members_; m; m = m->nextOfOwner() ) {
-      if( !m->owns() ) continue;
+      if( !m->attribute().owns() ) continue;
       for( LogKey key = m->after( {} ); key; key = m->after( key ) )
          if( Ptr adapter = m->entityAt( key )->kivNboAttrLogSa( out_ ) ) f( *adapter );
    }
@@ -123,7 +123,7 @@ void Adapter::changed( Entity &, Attribute const & attribute, void const * key )
    if( attribute.collection ) {
       Members const & members = entity_.members( attribute );
       k = members.logKey( key );
-      if( members.owns() ) out_->demuxer()->retryWaiting();
+      if( attribute.owns() ) out_->demuxer()->retryWaiting();
    }
    if( echo_.attribute == attribute.id && echo_.key == k ) {
       echo_.attribute = 0;
@@ -270,10 +270,10 @@ Adapter::Sent Adapter::send( Attribute const & attribute, LogKey const & key, bo
    }
    Members const & members = entity_.members( attribute );
    if( !members.has( key ) ) return sendRemoval( attribute, key );
-   if( attribute.type->kind != TypeInfo::entity ) return sendValue( attribute, key );
+   if( attribute.holds == Holds::values ) return sendValue( attribute, key );
    Entity & member = *members.entityAt( key );
-   return members.owns() ? sendOwned( attribute, member, whole, last )
-                         : sendReference( attribute, key, &member, last );
+   return attribute.owns() ? sendOwned( attribute, member, whole, last )
+                           : sendReference( attribute, key, &member, last );
 }
 
 Adapter::Sent Adapter::sendValue( Attribute const & attribute, LogKey const & key ) {
@@ -311,7 +311,8 @@ Adapter::Sent Adapter::sendReference( Attribute const & attribute, LogKey const 
    if( entity )
       if( Sent s = reach( *entity, last ); s != Sent::written ) return s;
    return write( attribute.id, [ & ] {
-      if( attribute.valueIs ) out_->buffer().append( key.bytes ); // not the entity's own
+      if( attribute.holds == Holds::keyedReferences )
+         out_->buffer().append( key.bytes ); // not the entity's own
       writeId( *out_, entity ? entity->kivNboAttrLogSa( out_ )->id_ : noId );
    } );
 }

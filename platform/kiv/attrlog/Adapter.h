@@ -14,7 +14,7 @@
 // different.
 #pragma once
 
-#include <kiv/AttrLogRecord.h>
+#include <kiv/attrlog/Record.h>
 #include <kiv/Collections.h>
 
 #include <bitset>

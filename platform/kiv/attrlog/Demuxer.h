@@ -3,7 +3,7 @@
 // handleReadable() and handleWritable() when its event loop says so. Nothing here blocks.
 #pragma once
 
-#include <kiv/AttrLogAdapter.h>
+#include <kiv/attrlog/Adapter.h>
 
 #include <deque>
 #include <functional>

@@ -2,7 +2,7 @@
 // between them. A type adds an overload of write() and of read(); the rest follows.
 #pragma once
 
-#include <kiv/Buffer.h>
+#include <kiv/attrlog/Buffer.h>
 #include <kiv/Exception.h>
 #include <kiv/Ptr.h>
 #include <kiv/String8.h>

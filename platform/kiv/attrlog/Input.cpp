@@ -1,6 +1,6 @@
 // What an adapter applies.
-#include <kiv/AttrLogDemuxer.h>
 #include <kiv/OnExit.h>
+#include <kiv/attrlog/Demuxer.h>
 
 namespace Kiv {
 
@@ -45,9 +45,8 @@ void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool answer ) 
       sendChange( *attribute, attribute->collection ? keyIn( *attribute, in, id < 0 ) : LogKey() );
    else if( id < 0 ) applyRemoval( *attribute, in, behindKey );
    else if( !attribute->collection ) applyValue( *attribute, in );
-   else if( attribute->type->kind != TypeInfo::entity )
-      applyValueMember( *attribute, in, behindKey );
-   else if( entity_.members( *attribute ).owns() ) applyOwnedMember( *attribute, in, behindKey );
+   else if( attribute->holds == Holds::values ) applyValueMember( *attribute, in, behindKey );
+   else if( attribute->owns() ) applyOwnedMember( *attribute, in, behindKey );
    else applyReferenceMember( *attribute, in, behindKey );
 }
 
@@ -72,7 +71,7 @@ AttributeId Adapter::unwrap( AttributeId id, In & in, std::size_t & behindKey ) 
    while( read() + sizeof( AttributeId ) <= prefix ) {
       AttributeId candidate = in.nextint();
       Attribute const * a = attributeOf( entity_, candidate );
-      if( !a || !a->collection || !entity_.members( *a ).owns() ) continue;
+      if( !a || !a->owns() ) continue;
       in.nextBytes( prefix - read() );
       id = candidate;
       break;
@@ -100,8 +99,8 @@ Entity & memberIn( Attribute const & attribute, Ptr< Entity > const & entity ) {
 // The key that a record of a collection is about.
 LogKey Adapter::keyIn( Attribute const & attribute, In & in, bool removed ) const {
    Members const & members = entity_.members( attribute );
-   if( removed || attribute.valueIs ) return members.readKey( in );
-   if( members.owns() ) return members.keyOf( *attribute.type->create( in ) );
+   if( removed || !attribute.holdsByOwnKey() ) return members.readKey( in );
+   if( attribute.owns() ) return members.keyOf( *attribute.type->create( in ) );
    return members.keyOf( memberIn( attribute, in.nextEntity() ) );
 }
 
@@ -161,7 +160,7 @@ void Adapter::applyValueMember( Attribute const & attribute, In & in, std::size_
 void Adapter::applyReferenceMember( Attribute const & attribute, In & in, std::size_t behindKey ) {
    Members & members = entity_.members( attribute );
    LogKey key;
-   if( attribute.valueIs ) { // else it is the entity's own
+   if( attribute.holds == Holds::keyedReferences ) { // else it is the entity's own
       key = members.readKey( in );
       passKey( in, behindKey );
    }
@@ -169,7 +168,7 @@ void Adapter::applyReferenceMember( Attribute const & attribute, In & in, std::s
    Ptr< Entity > referred = referredIn( attribute, in, id );
    if( id && !referred ) return;
    Entity & member = memberIn( attribute, referred );
-   if( !attribute.valueIs ) key = members.keyOf( member );
+   if( attribute.holds != Holds::keyedReferences ) key = members.keyOf( member );
    Item item( place( attribute ), key );
    if( accepts( item ) ) applying( attribute, key, [ & ] { members.entityIs( key, member ); } );
 }

@@ -7,6 +7,8 @@
 #include <kiv/HashMap.h>
 #include <kiv/Rows.h>
 
+#include <vector>
+
 namespace Kiv {
 
 // An unknown number is legal where it is the whole value: it is counted, and kept.
@@ -83,7 +85,7 @@ protected:
    virtual void tellKey( LogKey const & ) const = 0;
    // A member that leaves its parent has none.
    void leave( Entity & member ) const {
-      if( member.parent_ == &owner_ ) member.parent_ = nullptr;
+      if( member.parent_ == &owner_ ) member.parentIs( nullptr );
    }
 
    Entity & owner_;
@@ -390,6 +392,7 @@ public:
    using Members::Members;
    ~Child() {
       if( child_ ) leave( *child_ );
+      for( auto const & spare : spares_ ) leave( *spare );
    }
 
    Ptr< M > get() const { return child_; }
@@ -401,6 +404,8 @@ public:
    template< class... A > Ptr< M > make( A const &... arguments ) {
       Ptr made = new M( arguments... );
       adopt( *made );
+      std::erase_if( spares_, []( auto const & spare ) { return spare->references() == 1; } );
+      spares_.push_back( made );
       return made;
    }
    // Removes and tells; hands back what was there.
@@ -456,6 +461,7 @@ private:
    void tellKey( LogKey const & ) const override { owner_.notify( attribute_ ); }
 
    Ptr< M > child_;
+   std::vector< Ptr< M > > spares_; // made but never the child: they must hear when this ends
 };
 
 } // namespace Kiv

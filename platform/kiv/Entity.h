@@ -5,6 +5,7 @@
 #include <kiv/Notifiee.h>
 #include <kiv/TypeInfo.h>
 
+#include <atomic>
 #include <type_traits>
 
 namespace Kiv {
@@ -25,8 +26,15 @@ public:
    Ptr< Entity > parent() const { return parent_; }
    AttributeId parentAttrId() const { return parentAttrId_; }
    // For collections. Who calls it otherwise keeps the parent alive: it is not counted.
-   void parentIs( Entity * parent ) { parent_ = parent; }
+   void parentIs( Entity * parent ) {
+      if( parent_ && parent_ != parent ) treeHasChanged();
+      parent_ = parent;
+   }
    void parentAttrIdIs( AttributeId id ) { parentAttrId_ = id; }
+
+   // Moves whenever an entity leaves its parent: as long as it stays the same, what was found along
+   // parents is there.
+   static U64 treeVersion() { return treeVersion_.load( std::memory_order_relaxed ); }
 
    // The names from the topmost parent down, separated by "/".
    String8 fullName() const;
@@ -73,6 +81,8 @@ protected:
       return sum;
    }
 
+   static void treeHasChanged() { treeVersion_.fetch_add( 1, std::memory_order_relaxed ); }
+
    void handleZeroRef() const override;
 
    // What is directly below this, by name.
@@ -83,6 +93,8 @@ private:
    friend class Members;
 
    template< class Tell > void tellAll( AttributeId about, Tell ) const;
+
+   inline static std::atomic< U64 > treeVersion_ = 1; // of all trees, in whatever thread
 
    Name const name_;
    Entity * parent_ = nullptr;

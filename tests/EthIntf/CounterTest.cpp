@@ -131,7 +131,15 @@ TEST( CounterDirs, haveAManagerOfRecords ) {
    EXPECT_EQ( second->parent(), nullptr );
    EXPECT_THAT( observer->take(), ElementsAre( "shmemMan" ) );
 
-   // the same by reflection
+   observer->notifierIs( nullptr );
+   all = nullptr;
+   EXPECT_EQ( unused->parent(), nullptr );
+}
+
+TEST( CounterDirs, haveAManagerOfRecordsByReflection ) {
+   Ptr all = allEthIntfCounterDirFactory( "phy" );
+   all->shmemManDel();
+   Ptr observer = new Recorder( all );
    Ptr reflected = KivType::genericIf( all, false );
    AttributeId id = reflected->attributeId( "shmemMan" );
    auto wanted = [] {

@@ -16,37 +16,53 @@ void throwNullReference( Attribute const & attribute ) {
 
 namespace {
 
-std::string argumentText( Entity const & entity, Argument const & argument ) {
-   Attribute const & attribute = *entity.info().attribute( argument.name );
-   Entity const * referred = attribute.reference ? attribute.reference( entity ) : nullptr;
+Attribute const & argumentAt( Entity const & entity, std::size_t i ) {
+   return *entity.info().attribute( entity.info().arguments[ i ].name );
+}
+
+std::string argumentText( GenericIf const * value ) {
+   if( !value ) return "None";
+   std::string text( value->strRep() );
    // only the very same entity is the same reference
-   if( referred )
-      return std::string( format( "%s at %p", referred->fullName().c_str(),
-                                  static_cast< void const * >( referred ) ) );
-   if( attribute.reference ) return "None";
-   return std::string(
-      attribute.read( static_cast< PtrInterface const * >( &entity ), true )->strRep() );
+   if( value->type()->info.kind == TypeInfo::entity )
+      text += format( " at %p", value->voidPtrIs( Entity::_fwkType() ) );
+   return text;
 }
 
 } // namespace
 
-std::string describeArguments( Entity const & entity ) {
-   std::string text( entity.info().name );
-   for( Argument const & argument : entity.info().arguments )
-      text += ' ' + argumentText( entity, argument );
-   return text;
+GenericIfList argumentsOf( Entity const & entity ) {
+   GenericIfList all;
+   for( std::size_t i = 0; i < entity.info().arguments.size(); ++i )
+      all.push_back(
+         argumentAt( entity, i ).read( static_cast< PtrInterface const * >( &entity ), true ) );
+   return all;
 }
 
-void checkSameArguments( Entity const & present, Entity const & wanted ) {
-   for( Argument const & argument : present.info().arguments ) {
-      std::string is = argumentText( present, argument ), want = argumentText( wanted, argument );
+void argumentsAre( Entity & present, GenericIfList const & wanted ) {
+   GenericIfList const current = argumentsOf( present );
+   for( std::size_t i = 0; i < current.size(); ++i ) {
+      if( argumentAt( present, i ).write ) continue;
+      std::string is = argumentText( current[ i ].get() ), want = argumentText( wanted[ i ].get() );
       if( is != want )
          throw NameInUseException( "Reinstantiating the entity with name " +
-                                   std::string( present.name() ) +
+                                   std::string( valueToStrep( present.name() ) ) +
                                    " where constructor parameter attribute _" +
-                                   std::string( argument.name ) + " has a different value of " +
-                                   want + " than the current value of " + is + " not allowed" );
+                                   std::string( argumentAt( present, i ).name ) +
+                                   " has a different value of " + want +
+                                   " than the current value of " + is + " not allowed" );
    }
+   for( std::size_t i = 0; i < current.size(); ++i )
+      if( auto write = argumentAt( present, i ).write )
+         write( static_cast< PtrInterface * >( &present ), wanted[ i ].get() );
+}
+
+std::string describeArguments( Entity const & entity ) {
+   std::string text( entity.info().name );
+   GenericIfList const arguments = argumentsOf( entity );
+   for( std::size_t i = 0; i < arguments.size(); ++i )
+      if( !argumentAt( entity, i ).write ) text += ' ' + argumentText( arguments[ i ].get() );
+   return text;
 }
 
 Ptr< Entity > entityFrom( Attribute const & attribute, GenericIf const * list ) {

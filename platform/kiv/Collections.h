@@ -275,10 +275,14 @@ protected:
    ~EntitiesOf() = default;
 };
 
-// The type and the constructor arguments as text: the same for entities made alike.
+// What an entity is made from, or has been given since. An argument that can be set later is no
+// part of its identity.
+GenericIfList argumentsOf( Entity const & );
+// Gives an entity that is there the arguments that another one would be made from. A name-in-use
+// error when they are not its identity.
+void argumentsAre( Entity & present, GenericIfList const & wanted );
+// The type and the identity as text: the same for entities made alike.
 std::string describeArguments( Entity const & );
-// A name-in-use error when the two were made from different constructor arguments.
-void checkSameArguments( Entity const & present, Entity const & wanted );
 // Makes a member from a reflective list of its constructor arguments.
 Ptr< Entity > entityFrom( Attribute const &, GenericIf const * list );
 // Refuses a null reference in the words that callers know.
@@ -342,9 +346,12 @@ public:
 
    // Finds or makes the member, and tells only when it is new.
    template< class... A > ValidPtr< M > is( K k, A const &... rest ) {
-      if constexpr( sizeof...( A ) == 0 )
-         if( Ptr< M > const * present = this->map_.find( k ) ) return *present;
-      return findOrAdd( new M( k, rest... ) );
+      if( Ptr< M > present = ( *this )[ k ] ) {
+         if constexpr( sizeof...( A ) > 0 )
+            argumentsAre( *present, { wrap( k ), wrap( rest )... } );
+         return present;
+      }
+      return add( new M( k, rest... ) );
    }
    // Makes what must not be there yet.
    template< class... A > ValidPtr< M > insertNew( K k, A const &... rest ) {
@@ -360,7 +367,12 @@ public:
    }
 
    Ptr< GenericIf > insert( GenericIf const *, GenericIf const * value ) override {
-      return wrap( findOrAdd( ptrCast< M >( entityFrom( this->attribute_, value ) ) ) );
+      Ptr< M > made = ptrCast< M >( entityFrom( this->attribute_, value ) );
+      if( Ptr< M > present = ( *this )[ ( *made.*key )() ] ) {
+         argumentsAre( *present, argumentsOf( *made ) );
+         return wrap( present );
+      }
+      return wrap( add( made ) );
    }
    void entityIs( LogKey const &, Entity & entity ) override {
       own( static_cast< M * >( &entity ) );
@@ -368,15 +380,9 @@ public:
    void ownerEnds() override { this->delAll(); }
 
 private:
-   // The member that was made alike before, or else this one from now on.
-   Ptr< M > findOrAdd( Ptr< M > const & made ) {
-      K k = ( *made.*key )();
-      if( Ptr< M > const * present = this->map_.find( k ) ) {
-         checkSameArguments( **present, *made );
-         return *present;
-      }
+   Ptr< M > add( Ptr< M > const & made ) {
       own( made );
-      this->notify( k );
+      this->notify( ( *made.*key )() );
       return made;
    }
    void own( Ptr< M > const & member ) {
@@ -453,7 +459,10 @@ private:
       member.parentIs( &owner_ );
    }
    Ptr< M > replace( Ptr< M > const & wanted ) {
-      if( child_ && describeArguments( *child_ ) == describeArguments( *wanted ) ) return child_;
+      if( child_ && describeArguments( *child_ ) == describeArguments( *wanted ) ) {
+         argumentsAre( *child_, argumentsOf( *wanted ) );
+         return child_;
+      }
       entityIs( only, *wanted );
       owner_.notify( attribute_ );
       return wanted;

@@ -33,6 +33,9 @@ struct Arguments {
       return std::ranges::find( all, std::string_view(), &Argument::name ) - all.begin();
    }
    constexpr bool empty() const { return !size(); }
+   constexpr bool has( std::string_view name ) const {
+      return std::ranges::count( all, name, &Argument::name );
+   }
    constexpr Argument const * begin() const { return all.data(); }
    constexpr Argument const * end() const { return all.data() + size(); }
    constexpr Argument const & operator[]( std::size_t i ) const { return all[ i ]; }

@@ -66,8 +66,7 @@ void Adapter::onNotificationException( AttributeId id ) {
 
 // --- initial values
 
-// What a new entity of the type would send for the attribute; empty for no reference. Constructor
-// arguments do not matter: no logged attribute takes its initial value from them.
+// What a new entity of the type would send for the attribute; empty for no reference.
 std::string const & Adapter::initial( Place p ) const {
    auto & all = entity_.info().type()->initialValues;
    if( all.empty() ) {
@@ -84,6 +83,7 @@ std::string const & Adapter::initial( Place p ) const {
 bool Adapter::isInitial( Place p ) const {
    Attribute const & a = *logged()[ p ];
    if( a.reference ) return !a.reference( entity_ );
+   if( entity_.info().arguments.has( a.name ) ) return true; // it has come with the announcement
    Out out;
    a.encode( entity_, out );
    return out.buffer().view() == initial( p );
@@ -139,7 +139,8 @@ void Adapter::changed( Entity &, Attribute const & attribute, void const * key )
 void Adapter::sendChange( Attribute const & attribute, LogKey const & key ) {
    if( flags_ & readOnly && !attribute.isSetByReaders )
       throw ReadOnlyException( std::string( attribute.name ) + " is read-only on this stream" );
-   if( flow_ && flow_->state == FlowOut::due ) return; // it goes with the rest
+   bool isAnnounced = id_ && entity_.info().arguments.has( attribute.name );
+   if( flow_ && flow_->state == FlowOut::due && !isAnnounced ) return; // it goes with the rest
 
    if( isMarked( attribute, key ) || muted() || flags_ & queueAlways ||
        !( flags_ & onDemand || out_->demuxer()->idle() ) ||

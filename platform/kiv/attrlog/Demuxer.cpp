@@ -282,7 +282,10 @@ void Demuxer::handleOrphan( In & in ) {
    purgeOffered();
    Ptr< Offered > & earlier = offered()[ offerName( *entity ) ];
    bool olderCopy = earlier && isFree( *earlier ) && !earlier->notifier()->kivNboAttrLogSa( out_ );
-   if( olderCopy ) entity = earlier->notifier();
+   if( olderCopy ) {
+      argumentsAre( *earlier->notifier(), argumentsOf( *entity ) );
+      entity = earlier->notifier();
+   }
    Ptr adapter = adopt( id, *entity, Adapter::defaultFlags );
    adapter->knowsBaseOnly = isBase;
    adapter->expectState( olderCopy );

@@ -198,7 +198,10 @@ void Adapter::applyOwnedMember( Attribute const & attribute, In & in, std::size_
       bool inTransfer = flowIn_ && flowIn_->transfers[ item.first ];
       bool olderCopy = isLatest && inTransfer && present && !present->kivNboAttrLogSa( out_ ) &&
                        isAlike( *present );
-      if( olderCopy ) member = present;
+      if( olderCopy ) {
+         argumentsAre( *present, argumentsOf( *member ) );
+         member = present;
+      }
       // Its own records follow, so its adapter comes before anybody hears of the member.
       Ptr adapter = demuxer.adopt( id, *member, flags_ & notificationBitMask() );
       if( inTransfer ) adapter->expectState( olderCopy );

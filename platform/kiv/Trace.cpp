@@ -2,13 +2,16 @@
 
 #include <iostream>
 #include <map>
+#include <mutex>
 
 namespace Kiv {
 
 namespace {
 
-int & levelOf( std::string_view facility ) {
-   static auto & levels = *new std::map< std::string, int, std::less<> >;
+std::atomic< int > & levelOf( std::string_view facility ) {
+   static std::mutex mutex;
+   static auto & levels = *new std::map< std::string, std::atomic< int >, std::less<> >;
+   std::lock_guard guard( mutex );
    return levels.try_emplace( std::string( facility ), TraceHandle::off ).first->second;
 }
 
@@ -20,7 +23,7 @@ std::function< void( TraceLine const & ) > & receiver() {
 } // namespace
 
 TraceHandle::TraceHandle( std::string_view facility )
-   : facility_( facility ), level_( &levelOf( facility ) ) {}
+   : facility_( facility ), level_( levelOf( facility ) ) {}
 
 void TraceHandle::levelIs( std::string_view facility, int level ) { levelOf( facility ) = level; }
 

@@ -2,6 +2,8 @@
 // level; it then receives the lines of that level and below.
 #pragma once
 
+#include <atomic>
+#include <concepts>
 #include <functional>
 #include <sstream>
 #include <string>
@@ -23,13 +25,14 @@ public:
    // Handles of one facility share its level.
    explicit TraceHandle( std::string_view facility );
 
-   // Joins the parts; a line that nobody receives costs one test.
+   // Joins the parts; a line that nobody receives costs one test. A part that takes time to find can
+   // be a function, which is only called for a line that somebody receives.
    template< class... Part >
    void operator()( int level, std::string_view function, Part const &... parts ) const {
-      if( level > *level_ ) [[likely]]
+      if( level > level_.load( std::memory_order_relaxed ) ) [[likely]]
          return;
       std::ostringstream text;
-      ( text << ... << parts );
+      ( add( text, parts ), ... );
       emit( level, function, text.str() );
    }
 
@@ -38,10 +41,14 @@ public:
    static void receiverIs( std::function< void( TraceLine const & ) > );
 
 private:
+   template< class Part > static void add( std::ostream & text, Part const & part ) {
+      if constexpr( std::invocable< Part const & > ) text << part();
+      else text << part;
+   }
    void emit( int level, std::string_view function, std::string text ) const;
 
    std::string const facility_;
-   int const * const level_;
+   std::atomic< int > const & level_;
 };
 
 } // namespace Kiv

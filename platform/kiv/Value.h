@@ -42,7 +42,7 @@ public:
    using GenericIf_ = ValueIf< Value >;
    using _Type = KivType;
 
-   Value() = default;
+   Value() {} // were it defaulted, Value() would clear all the memory first
    Value( Fields const & fields ) : Fields( fields ) { checkBounds( fields ); }
    // From the number, for a type that names it as its Argument.
    template< class Number, class F = Fields >

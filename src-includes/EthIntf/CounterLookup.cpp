@@ -27,7 +27,7 @@ Ptr< Entity > rootAbove( IntfStatusDirBase const & dir ) {
    Ptr< Entity > at = dir.parent();
    for( int level = 0;; ++level ) {
       if( !at ) {
-         trace( 0, dir.fullName(), ": ->parent() at level ", level, " is null" );
+         trace( 0, pathOf( dir ), ": ->parent() at level ", level, " is null" );
          return {};
       }
       if( level == 2 ) return at;
@@ -86,11 +86,11 @@ void findSubIntfTable( IntfStatusDirBase & dir ) {
 bool findCounterDir( IntfStatusDirBase & dir ) {
    Kiv::String8 path = dir.counterDirPath();
    if( !path.empty() ) {
-      trace( 2, dir.fullName(), " has counterDirPath ", path );
+      trace( 2, pathOf( dir ), " has counterDirPath ", path );
       dir.counterDirIs( dir.entity( path ) );
    } else if( Ptr< Entity > root = rootAbove( dir ) ) {
       path = "counter/" + std::string( dir.parent()->name() ) + "/" + std::string( dir.name() );
-      trace( 2, "Constructed counterDir path ", path, " for ", root->fullName() );
+      trace( 2, "Constructed counterDir path ", path, " for ", pathOf( *root ) );
       dir.counterDirIs( root->entity( path ) );
    } else {
       return false;
@@ -102,22 +102,22 @@ IntfCounterDirBase * findInCounterDir( IntfStatusDirBase & dir, Ostel::IntfId in
    if( !dir.counterDir() && !findCounterDir( dir ) ) return nullptr;
    Ptr< Entity > found = dir.counterDir();
    if( !found ) {
-      trace( 0, dir.fullName(), ": ->counterDir() is null" );
+      trace( 0, pathOf( dir ), ": ->counterDir() is null" );
       return nullptr;
    }
    Ptr all = Kiv::ptrCast< IntfCounterDirDirBase >( found );
    if( !all ) {
-      traceWrongType( *found, found->fullName(), ": " );
+      traceWrongType( *found, pathOf( *found ), ": " );
       return nullptr;
    }
    IntfCounterDirBase * counters = directoryOf( *all, intfId );
    if( !counters )
-      trace( 0, all->fullName(), ": ->doGetIntfCounterDir(", intfId, ") returned null" );
+      trace( 0, pathOf( *all ), ": ->doGetIntfCounterDir(", intfId, ") returned null" );
    return counters;
 }
 
 Ptr< EthIntfCounter > counterCommon( IntfStatus const & status ) {
-   if( !status.parent() ) trace( 0, status.fullName(), ": ->parent() is null" );
+   if( !status.parent() ) trace( 0, pathOf( status ), ": ->parent() is null" );
    Ptr dir = Kiv::ptrCast< IntfStatusDirBase >( status.parent() );
    if( !dir ) return {};
    if( dir->name() == "subintf" ) {

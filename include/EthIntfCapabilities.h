@@ -20,7 +20,7 @@ public:
       virtual void onPhyAnegCaps() {}
    };
    using Notifiee = NotifieeConst;
-   using PhyAnegCaps = Kiv::ValueMap< AutonegCapabilities, AutonegMode >;
+   using PhyAnegCaps = Kiv::ValueMap< AutonegMode, AutonegCapabilities >;
 
    explicit EthIntfCapabilities( Ostel::IntfId );
 

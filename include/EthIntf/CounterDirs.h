@@ -122,8 +122,8 @@ public:
    static Kiv::TypeInfo const typeInfo;
 
 private:
+   Kiv::Child< Selvo::ShmemMan > shmemMan_;
    Dirs intfCounterDir_;
-   Kiv::Child< Selvo::ShmemMan > shmemMan_; // the last, so the first that ends
 };
 
 // Refers to directories that live elsewhere, each under an interface of the caller's choice.
@@ -137,7 +137,7 @@ public:
    };
    using Notifiee = NotifieeConst;
    using Dir = Kiv::Ptr< EthIntfCounterDir >;
-   using Dirs = Kiv::ValueMap< Dir, Ostel::IntfId >;
+   using Dirs = Kiv::ValueMap< Ostel::IntfId, Dir >;
 
    explicit AllEthIntfCounterPtrDir( Kiv::Name );
 

@@ -155,9 +155,9 @@ public:
       virtual void onUnidirectionalLinkMode() {}
    };
    using Notifiee = NotifieeConst;
-   using PhyFecCapabilities = Kiv::ValueMap< EthFecCapabilitySet, EthSpeed >;
-   using MediaFecStandards = Kiv::ValueMap< EthFecEncoding, EthSpeed >;
-   using LoopbackModes = Kiv::ValueMap< bool, LoopbackMode >;
+   using PhyFecCapabilities = Kiv::ValueMap< EthSpeed, EthFecCapabilitySet >;
+   using MediaFecStandards = Kiv::ValueMap< EthSpeed, EthFecEncoding >;
+   using LoopbackModes = Kiv::ValueMap< LoopbackMode, bool >;
 
    EthPhyIntfStatus( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig, U32 genId,
                      Ostel::EthAddr const & burnedInAddr, EthPhyRelativeIfindex relativeIfindex );

@@ -72,7 +72,7 @@ public:
    virtual void enabledIs( bool );
 
    // Who has asked for this interface.
-   using Requestors = Kiv::ValueMap< bool, Kiv::String8 >;
+   using Requestors = Kiv::ValueMap< Kiv::String8, bool >;
    Requestors const & requestor() const { return requestor_; }
    bool requestor( Kiv::String8 const & name ) const { return requestor_[ name ]; }
    virtual void requestorIs( Kiv::String8 name, bool );

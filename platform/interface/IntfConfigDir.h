@@ -29,7 +29,7 @@ public:
 
    explicit IntfConfigDirBase( Kiv::Name );
 
-   using Requests = Kiv::ValueMap< bool, IntfConfigRequest >;
+   using Requests = Kiv::ValueMap< IntfConfigRequest, bool >;
    Requests const & intfConfigRequest() const { return intfConfigRequest_; }
    bool intfConfigRequest( IntfConfigRequest const & request ) const {
       return intfConfigRequest_[ request ];

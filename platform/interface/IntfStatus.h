@@ -50,7 +50,7 @@ public:
       virtual void onActive() {}
    };
    using Notifiee = NotifieeConst;
-   using ForwardingModelInputs = Kiv::ValueMap< IntfForwardingModel, Kiv::String8 >;
+   using ForwardingModelInputs = Kiv::ValueMap< Kiv::String8, IntfForwardingModel >;
 
    // The generation tells two interfaces apart that have had the same name.
    IntfStatus( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig, U32 genId );

@@ -4,8 +4,10 @@
 namespace Kiv {
 
 Members::Members( Entity & owner, Attribute const & attribute )
-   : owner_( owner ), attribute_( attribute ), next_( owner.members_ ) {
-   owner.members_ = this;
+   : owner_( owner ), attribute_( attribute ) {
+   Members ** end = &owner.members_;
+   while( *end ) end = &( *end )->next_;
+   *end = this;
 }
 
 void throwNullReference( Attribute const & attribute ) {

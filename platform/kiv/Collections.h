@@ -92,7 +92,7 @@ protected:
    Attribute const & attribute_;
 
 private:
-   Members * next_;
+   Members * next_ = nullptr;
 };
 
 // What the three kinds share: M is what is found under a key K.
@@ -184,7 +184,7 @@ protected:
 
 // Values under keys, references to entities among them. The owner's operations may be overridden,
 // so the engines go through them.
-template< class V, class K > class ValueMap final : public MembersOf< V, K > {
+template< class K, class V > class ValueMap final : public MembersOf< V, K > {
 public:
    using MembersOf< V, K >::MembersOf;
 

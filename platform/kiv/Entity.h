@@ -101,7 +101,7 @@ private:
    AttributeId parentAttrId_ = 0;
    ObserverList observers_;
    ObserverList idleObservers_; // they observe this, but are not told
-   Members * members_ = nullptr; // linked, the last declared first
+   Members * members_ = nullptr; // linked, in the order of their declaration; so they end
 };
 
 // A type of observers: those of X, derived from those of its base.

@@ -39,8 +39,8 @@ constinit TypeInfo const Pointers::typeInfo =
       .withDefaultCollection( "intfCounterDir" );
 
 All::AllEthIntfCounterDir( Name name )
-   : EntityType( name ), intfCounterDir_( *this, allRows[ "intfCounterDir" ] ),
-     shmemMan_( *this, allRows[ "shmemMan" ] ) {
+   : EntityType( name ), shmemMan_( *this, allRows[ "shmemMan" ] ),
+     intfCounterDir_( *this, allRows[ "intfCounterDir" ] ) {
    shmemManIs( name, "ethIntf", 2048 );
 }
 

@@ -85,6 +85,16 @@ Members & Entity::members( Attribute const & attribute ) const {
    return *m;
 }
 
+void throwOutOfBounds( Attribute const & attribute, std::string_view least,
+                       std::string_view most ) {
+   std::string const owner = std::string( attribute.owner->shortName() ) + "::";
+   auto text = [ & ]( std::string_view bound ) {
+      return ( bound[ 0 ] <= '9' ? "" : owner ) + std::string( bound );
+   };
+   throwRangeException( owner + std::string( attribute.name ) + " < " + text( least ) + " or > " +
+                        text( most ) + " not allowed" );
+}
+
 Ptr< Entity::KivNboAttrLogSa > Entity::kivNboAttrLogSa( Ptr< NboAttrLog::Out > const & out ) const {
    for( ObserverList const * list : { &observers_, &idleObservers_ } )
       for( auto o = list->first(); o && o->isStreamAdapter(); o = ObserverList::next( o ) )

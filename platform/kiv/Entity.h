@@ -69,8 +69,7 @@ protected:
    void set( Attribute const & attribute, T & field,
              std::type_identity_t< T > const & value ) const {
       if( field == value ) return;
-      if( attribute.allowed && !attribute.allowed( &value ) )
-         throwRangeException( attribute.refusal );
+      if( attribute.check ) attribute.check( attribute, &value );
       field = value;
       if( !observers_.empty() ) notify( attribute );
    }

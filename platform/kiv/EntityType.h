@@ -191,14 +191,25 @@ template< auto getter, auto setter, auto on > constexpr Attribute stored( Attrib
    return row;
 }
 
-// The same with bounds, both allowed; the text is that of the range error.
-template< class T, auto least, auto most >
-constexpr Attribute bounded( Attribute row, std::string_view refusal ) {
-   row.allowed = []( void const * value ) {
+template< auto bound > constexpr auto valueOfBound() {
+   if constexpr( requires { bound(); } ) return bound();
+   else return bound;
+}
+// A range error that tells the bounds by their names.
+[[noreturn]] void throwOutOfBounds( Attribute const &, std::string_view least,
+                                    std::string_view most );
+
+// The same with bounds, both allowed: numbers, or constants of the type.
+template< auto getter, auto setter, auto on, auto least, auto most >
+constexpr Attribute bounded( AttributeId id ) {
+   using T = typename Member< decltype( getter ) >::Type;
+   Attribute row = stored< getter, setter, on >( id );
+   row.check = []( Attribute const & attribute, void const * value ) {
       T const & v = *static_cast< T const * >( value );
-      return v >= T( least ) && v <= T( most ); // false for what is not a number
+      bool isWithin = v >= T( valueOfBound< least >() ) && v <= T( valueOfBound< most >() );
+      if( !isWithin ) // so is what is not a number
+         throwOutOfBounds( attribute, nameOf< least >(), nameOf< most >() );
    };
-   row.refusal = refusal;
    return row;
 }
 

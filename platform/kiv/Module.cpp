@@ -19,6 +19,10 @@ U64 flagsOf( TypeInfo const & info ) {
    return flags;
 }
 
+KivAttr::ArgumentText textOf( Argument const & a ) {
+   return { a.name, a.typeName.empty() ? a.type->name : a.typeName };
+}
+
 // What follows from the rest of the declaration, on top of the kind.
 Attribute::Kind kindOf( TypeInfo const & owner, Attribute const & attribute ) {
    Attribute::Kind kind = attribute.kind;
@@ -37,7 +41,7 @@ void declare( KivType & type, Attribute const & attribute ) {
                                KivAttr::KivAttrIntrospectionFlags( kind.introspection ) );
    if( !attribute.key || attribute.owns() )
       for( Argument const & a : attribute.owns() ? attribute.type->arguments : attribute.arguments )
-         declared->arguments.push_back( { a.name, a.type->name } );
+         declared->arguments.push_back( textOf( a ) );
    if( attribute.holdsByOwnKey() )
       declared->keyName = attribute.keyName;
    type.attributeQEnq( declared );
@@ -47,8 +51,7 @@ void describe( KivType & type ) {
    TypeInfo const & info = type.info;
    type.size = info.size;
    type.flags = flagsOf( info );
-   for( Argument const & a : info.arguments )
-      type.constructorArguments.push_back( { a.name, a.type->name } );
+   for( Argument const & a : info.arguments ) type.constructorArguments.push_back( textOf( a ) );
    if( type.base ) {
       if( info.base->registerModule ) info.base->registerModule(); // complete before it is copied
       type.attributeQ = type.base->attributeQ;

@@ -23,6 +23,7 @@ class Entity;
 struct Argument {
    std::string_view name;
    TypeInfo const * type = nullptr;
+   std::string_view typeName = {}; // in the registry, if it is not that of the type
 };
 
 // A few arguments, in order.
@@ -104,9 +105,8 @@ struct Attribute {
    // Of the attributes of entities: who declares it, the operation of its typed observers,
    TypeInfo const * owner = nullptr;
    void ( *tell )( PtrInterface::NotifieeConst &, void const * key ) = nullptr;
-   // the bounds of its setter and their range error,
-   bool ( *allowed )( void const * value ) = nullptr;
-   std::string_view refusal = {};
+   // the check of its setter, which raises the range error,
+   void ( *check )( Attribute const &, void const * value ) = nullptr;
    // and how its value travels on the attribute log: through getter and setter, or as a reference.
    void ( *encode )( Entity const &, NboAttrLog::Out & ) = nullptr;
    void ( *apply )( Entity &, NboAttrLog::In & ) = nullptr;
@@ -191,6 +191,12 @@ struct TypeInfo {
    constexpr TypeInfo heldUnder( TypeInfo const & key ) const {
       TypeInfo info = *this;
       info.memberKey = &key;
+      return info;
+   }
+   // The registry has the constructor's argument under the name of another type.
+   constexpr TypeInfo withArgumentType( std::string_view argument, std::string_view type ) const {
+      TypeInfo info = *this;
+      std::ranges::find( info.arguments.all, argument, &Argument::name )->typeName = type;
       return info;
    }
    constexpr TypeInfo withDefaultCollection( std::string_view attribute ) const {

@@ -16,13 +16,11 @@ constexpr Rows modeRows{
                readOnly< &Mode::globalMode >( { 0x220145, 0x1000400, 2 } ).with( 261 ),
                delegated< &Mode::globalModeStr, &Mode::globalModeStrIs >( 262 ) } };
 
-constexpr Rows globalRows{ std::array{
-   bounded< double, 0, 65535 >(
-      stored< &Global::congestionDropsLogInterval, &Global::congestionDropsLogIntervalIs,
-              &Global::NotifieeConst::onCongestionDropsLogInterval >( 258 ),
-      "EthPhyIntfGlobalDefaultConfigDir::congestionDropsLogInterval < 0 or > 65535 not allowed" ),
-   entities< Global, Global::Members, &Global::NotifieeConst::onXcvrModeConfig >(
-      259, "xcvrModeConfig" ) } };
+constexpr Rows globalRows{
+   std::array{ bounded< &Global::congestionDropsLogInterval, &Global::congestionDropsLogIntervalIs,
+                        &Global::NotifieeConst::onCongestionDropsLogInterval, 0, 65535 >( 258 ),
+               entities< Global, Global::Members, &Global::NotifieeConst::onXcvrModeConfig >(
+                  259, "xcvrModeConfig" ) } };
 
 constexpr Rows defaultRows{ std::array{
    entities< Defaults, Defaults::Members, &Defaults::NotifieeConst::onDefaultIntfConfig >(

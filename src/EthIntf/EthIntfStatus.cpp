@@ -16,9 +16,7 @@ constexpr Rows rows{ overridable( std::array{
    stored< &X::lastLinkStatusChangeTime, &X::lastLinkStatusChangeTimeIs,
            &N::onLastLinkStatusChangeTime >( 390 ),
    stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >( 391 ),
-   bounded< EthPortId, 0, 4094 >( stored< &X::portId, &X::portIdIs, &N::onPortId >( 392 ),
-                                  "EthIntfStatus::portId < EthIntfStatus::portIdMin or > "
-                                  "EthIntfStatus::portIdMax not allowed" ),
+   bounded< &X::portId, &X::portIdIs, &N::onPortId, &X::portIdMin, &X::portIdMax >( 392 ),
    constant< &X::portIdMin >().with( 393 ), constant< &X::portIdMax >().with( 394 ),
    stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 395 ),
    stored< &X::macRxRemoteFault, &X::macRxRemoteFaultIs, &N::onMacRxRemoteFault >( 396 ),

@@ -19,7 +19,9 @@ inline std::vector< KivType * > typesOfKind( TypeInfo::Kind kind ) {
 }
 struct TypeName {
    std::string operator()( testing::TestParamInfo< KivType * > const & type ) const {
-      return std::string( type.param->name() );
+      std::string name( type.param->info.name );
+      std::ranges::replace( name, ':', '_' );
+      return name;
    }
 };
 

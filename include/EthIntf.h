@@ -11,6 +11,8 @@
 #include <EthIntf/LinkEnumerations.h>
 #include <EthIntf/LinkModes.h>
 #include <EthIntf/Numbers.h>
+#include <EthIntf/PeerStatus.h>
 #include <EthIntf/Statistics.h>
 #include <EthIntf/Status.h>
+#include <EthIntf/StatusDirs.h>
 #include <EthIntf/StatusLocal.h>

@@ -3,13 +3,14 @@
 
 #include <EthIntf/Config.h>
 #include <interface/IntfConfigDir.h>
+#include <kiv/Directory.h>
 
 namespace Interface {
 
-// A directory whose collection is called intfConfig; M says what it is a collection of, and
-// whether it owns them.
-template< class X, class M >
-class IntfConfigDirOf : public Kiv::EntityType< X, IntfConfigDirBase > {
+// A directory whose collection is called intfConfig.
+template< class X, class M, class = typename M::Arguments > class IntfConfigDirOf;
+template< class X, class M, class... A >
+class IntfConfigDirOf< X, M, void( A... ) > : public Kiv::DirectoryOf< X, IntfConfigDirBase, M > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< X, IntfConfigDirBase > {
    public:
@@ -18,29 +19,23 @@ public:
       virtual void onIntfConfig() {}
    };
    using Notifiee = NotifieeConst;
-   using Members = M;
-   using Member = Kiv::Ptr< typename Members::Member >;
-   using Iterator = typename Members::Iterator;
+   using Dir = Kiv::DirectoryOf< X, IntfConfigDirBase, M >;
+   using Dir::Dir;
+   using typename Dir::Iterator, typename Dir::Member;
 
-   explicit IntfConfigDirOf( Kiv::Name name )
-      : IntfConfigDirOf::EntityType( name ),
-        intfConfig_( *this, *X::typeInfo.attribute( "intfConfig" ) ) {}
-
-   Members const & intfConfig() const { return intfConfig_; }
-   Member intfConfig( Ostel::IntfId key ) const { return intfConfig_[ key ]; }
-   // Owned, the member of that key, made if need be; else stores the reference.
-   auto intfConfigIs( typename Members::Argument what ) { return intfConfig_.is( what ); }
+   M const & intfConfig() const { return members_; }
+   Member intfConfig( Ostel::IntfId key ) const { return members_[ key ]; }
+   // Owned, the member made of these arguments, new or not; else stores the reference.
+   auto intfConfigIs( A... member ) { return members_.is( member... ); }
    // The same without telling anybody.
-   auto newIntfConfig( typename Members::Argument what ) { return intfConfig_.make( what ); }
-   // Refuses a key that is there.
-   auto intfConfigNew( typename Members::Argument what ) { return intfConfig_.insertNew( what ); }
-   Member intfConfigDel( Ostel::IntfId key ) { return intfConfig_.del( key ); }
-   Member intfConfigDel( Iterator const & at ) { return intfConfig_.del( at ); }
-   void intfConfigDelAll() { intfConfig_.delAll(); }
-   void intfConfigNotify( Ostel::IntfId key ) const { intfConfig_.notify( key ); }
+   auto newIntfConfig( A... member ) { return members_.make( member... ); }
+   Member intfConfigDel( Ostel::IntfId key ) { return members_.del( key ); }
+   Member intfConfigDel( Iterator const & at ) { return members_.del( at ); }
+   void intfConfigDelAll() { members_.delAll(); }
+   void intfConfigNotify( Ostel::IntfId key ) const { members_.notify( key ); }
 
-private:
-   Members intfConfig_;
+protected:
+   using Dir::members_;
 };
 
 // Owns the configurations of the physical ports.
@@ -59,6 +54,8 @@ class EthIntfConfigDir
                              Kiv::References< EthIntfConfig, &IntfConfig::intfId > > {
 public:
    using IntfConfigDirOf::IntfConfigDirOf;
+   // Refuses a key that is there.
+   void intfConfigNew( Kiv::Ptr< EthIntfConfig > const & member ) { members_.insertNew( member ); }
    static Kiv::TypeInfo const typeInfo;
 };
 class AllEthPhyIntfConfigDir

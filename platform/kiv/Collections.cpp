@@ -69,8 +69,9 @@ std::string describeArguments( Entity const & entity ) {
 
 Ptr< Entity > entityFrom( Attribute const & attribute, GenericIf const * list ) {
    TypeInfo const & type = *attribute.type;
-   return valueOf< Ptr< Entity > >(
-      *type.construct( elementsOf( list, type.arguments, attribute.name ) ) );
+   GenericIfList elements = elementsOf( list, type.arguments, attribute.name );
+   elements.resize( type.arguments.size() ); // what is left out is null
+   return valueOf< Ptr< Entity > >( *type.construct( elements ) );
 }
 
 namespace {

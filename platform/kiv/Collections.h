@@ -292,7 +292,7 @@ Ptr< Entity > entityFrom( Attribute const &, GenericIf const * list );
 template< class M, auto key > class References final : public EntitiesOf< M, key > {
 public:
    using typename EntitiesOf< M, key >::K;
-   using Argument = Ptr< M > const &;
+   using Arguments = void( Ptr< M > const & ); // what a member is given by
    static constexpr Attribute::Kind kind = AttributeKind::references;
    static constexpr Holds holds = Holds::references;
    using EntitiesOf< M, key >::EntitiesOf;
@@ -335,17 +335,17 @@ private:
    }
 };
 
-// Members that the owner makes from their constructor arguments, of which the key is the first.
-template< class M, auto key > class Owned final : public EntitiesOf< M, key > {
+// Members that the owner makes from their constructor arguments: the key, and others of types A.
+template< class M, auto key, class... A > class Owned final : public EntitiesOf< M, key > {
 public:
    using typename EntitiesOf< M, key >::K;
-   using Argument = K;
+   using Arguments = void( K, A... );
    static constexpr Attribute::Kind kind = AttributeKind::owned;
    static constexpr Holds holds = Holds::members;
    using EntitiesOf< M, key >::EntitiesOf;
 
    // Finds or makes the member, and tells only when it is new.
-   template< class... A > ValidPtr< M > is( K k, A const &... rest ) {
+   ValidPtr< M > is( K k, A... rest ) {
       if( Ptr< M > present = ( *this )[ k ] ) {
          if constexpr( sizeof...( A ) > 0 )
             argumentsAre( *present, { wrap( k ), wrap( rest )... } );
@@ -354,12 +354,12 @@ public:
       return add( new M( k, rest... ) );
    }
    // Makes what must not be there yet.
-   template< class... A > ValidPtr< M > insertNew( K k, A const &... rest ) {
+   ValidPtr< M > insertNew( K k, A... rest ) {
       if( this->map_.find( k ) ) throw NameInUseException( std::string( valueToStrep( k ) ) );
       return is( k, rest... );
    }
    // Finds or makes it without telling anybody.
-   template< class... A > Ptr< M > make( K k, A const &... rest ) {
+   Ptr< M > make( K k, A... rest ) {
       if( Ptr< M > const * present = this->map_.find( k ) ) return *present;
       Ptr member = new M( k, rest... );
       own( member );

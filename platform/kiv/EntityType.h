@@ -221,9 +221,8 @@ template< class K > std::remove_cvref_t< K > const & keyAs( void const * key ) {
 }
 
 template< class X, class K, void ( X::NotifieeConst::*on )( K ) >
-constexpr Attribute keyed( AttributeId id, std::string_view name, Holds holds,
-                           Attribute::Kind kind, TypeInfo const & member,
-                           std::string_view keyName ) {
+constexpr Attribute keyed( AttributeId id, std::string_view name, Holds holds, Attribute::Kind kind,
+                           TypeInfo const & member, std::string_view keyName ) {
    Attribute row{ .name = name,
                   .kind = kind,
                   .type = &member,
@@ -242,18 +241,27 @@ constexpr Attribute keyed( AttributeId id, std::string_view name, Holds holds,
    return row;
 }
 
+// The name of the attribute that an observer's operation tells of: "port" for onPort.
+template< auto on >
+inline constexpr auto toldName = [] {
+   constexpr std::string_view operation = nameOf< on >();
+   std::array< char, operation.size() - 1 > name{}; // zero-terminated
+   std::ranges::copy( operation.substr( 2 ), name.begin() );
+   name[ 0 ] += 'a' - 'A';
+   return name;
+}();
+
 // C is the type of the collection, one of owned members or of references.
 template< class X, class C, void ( X::NotifieeConst::*on )( typename C::K ) >
-constexpr Attribute entities( AttributeId id, std::string_view name ) {
+constexpr Attribute entities( AttributeId id, std::string_view name = toldName< on >.data() ) {
    return keyed< X, typename C::K, on >( id, name, C::holds, C::kind, C::Member::typeInfo,
                                          C::keyName );
 }
 template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K ),
           void ( X::NotifieeConst::*on )( K ), void ( X::*notify )( K ) const = nullptr >
-constexpr Attribute values( AttributeId id, std::string_view name ) {
-   Attribute row =
-      keyed< X, K, on >( id, name, isPtr< V > ? Holds::keyedReferences : Holds::values,
-                         AttributeKind::setting, Kiv::typeInfo< V >, "kiv_index" );
+constexpr Attribute values( AttributeId id, std::string_view name = toldName< on >.data() ) {
+   Attribute row = keyed< X, K, on >( id, name, isPtr< V > ? Holds::keyedReferences : Holds::values,
+                                      AttributeKind::setting, Kiv::typeInfo< V >, "kiv_index" );
    row.valueIs = []( Entity & self, void const * key, void const * value ) {
       ( static_cast< X & >( self ).*is )( keyAs< K >( key ), *static_cast< V const * >( value ) );
    };

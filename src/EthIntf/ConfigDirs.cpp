@@ -7,18 +7,13 @@ using namespace Kiv;
 namespace {
 
 template< class X >
-constexpr Rows rows{ std::array{
-   entities< X, typename X::Members, &X::NotifieeConst::onIntfConfig >( 386, "intfConfig" ) } };
-template< class X > constexpr TypeInfo dirInfo() {
-   return entityInfo< X, Name >( rows< X >, kivInitEthIntf, { "name" } )
-      .withDefaultCollection( "intfConfig" );
-}
+constexpr TypeInfo dir = directoryInfo< X, 386, &X::NotifieeConst::onIntfConfig >( kivInitEthIntf );
 
 } // namespace
 
-constinit TypeInfo const EthPhyIntfConfigDir::typeInfo = dirInfo< EthPhyIntfConfigDir >();
-constinit TypeInfo const EthIntfConfigDir::typeInfo = dirInfo< EthIntfConfigDir >();
-constinit TypeInfo const AllEthPhyIntfConfigDir::typeInfo = dirInfo< AllEthPhyIntfConfigDir >();
+constinit TypeInfo const EthPhyIntfConfigDir::typeInfo = dir< EthPhyIntfConfigDir >;
+constinit TypeInfo const EthIntfConfigDir::typeInfo = dir< EthIntfConfigDir >;
+constinit TypeInfo const AllEthPhyIntfConfigDir::typeInfo = dir< AllEthPhyIntfConfigDir >;
 
 Ptr< EthPhyIntfConfigDir > ethPhyIntfConfigDirFactory( Name name ) {
    return new EthPhyIntfConfigDir( name );

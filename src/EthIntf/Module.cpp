@@ -15,9 +15,11 @@ using Types = Kiv::TypeList<
    EthPortId, EthIntfStatus, EthIntfStatusLocal, XcvrPresence, LocalFaultStatus, TxFaultStatus,
    CongestionDropsLogDirection, PhySignalStatus, EthPhyRelativeIfindex, EthPhyIntfStatus,
    EthPhyIntfStatusLocal, XcvrType, XcvrMode, XcvrModeConfig, EthPhyIntfConfigDir,
-   EthPhyIntfGlobalDefaultConfigDir, EthPhyIntfDefaultConfigDir, AllEthPhyIntfConfigDir,
-   EthIntfConfigDir, EthIntfCounterBase, EthIntfCounter, EthIntfCounterBaseDir, EthIntfCounterDir,
-   AllEthIntfCounterDir, AllEthIntfCounterPtrDir, HwStatus >;
+   EthPhyIntfStatusDir, EthPhyIntfGlobalDefaultConfigDir, EthPhyIntfDefaultConfigDir,
+   AllEthPhyIntfConfigDir, AllEthPhyIntfStatusDir, EthPhyIntfStatusLocalDir, EthIntfConfigDir,
+   ManagedIntfStatusDir, EthIntfStatusDir, EthIntfStatusLocalDir, EthIntfCounterBase,
+   EthIntfCounter, EthIntfCounterBaseDir, EthIntfCounterDir, AllEthIntfCounterDir,
+   AllEthIntfCounterPtrDir, HwStatus, PeerIntfStatus, PeerIntfStatusDir >;
 KIV_TYPE_NAMES( Types );
 
 constinit Kiv::Module module{ Types::infos };

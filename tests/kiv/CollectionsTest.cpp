@@ -150,17 +150,11 @@ TEST_F( Owning, endsWithItsMembersWhileItsObserversHear ) {
 
 // --- references
 
-template< class Dir > struct Referring : testing::Test {
-   using Port = typename Dir::Member::Pointee;
-};
-using Directories = testing::Types< EthIntfConfigDir, AllEthPhyIntfConfigDir >;
-TYPED_TEST_SUITE( Referring, Directories );
-
-TYPED_TEST( Referring, holdsWhatLivesElsewhere ) {
+TEST( Referring, holdsWhatLivesElsewhere ) {
    IntfId const key = "Ethernet7";
-   Ptr dir = new TypeParam( "all" );
+   Ptr dir = ethIntfConfigDirFactory( "all" );
    Ptr watcher = new Watcher( dir );
-   Ptr port = new typename TestFixture::Port( key ), twin = new typename TestFixture::Port( key );
+   Ptr port = new EthIntfConfig( key ), twin = new EthIntfConfig( key );
    Ptr home = new EthPhyIntfConfigDir( "home" );
    port->parentIs( home.get() );
    for( auto const & p : { port, port, twin, port } ) {
@@ -186,13 +180,13 @@ TYPED_TEST( Referring, holdsWhatLivesElsewhere ) {
    port->parentIs( nullptr );
 }
 
-TYPED_TEST( Referring, refusesNothingAndWhatIsThere ) {
+TEST( Referring, refusesNothingAndWhatIsThere ) {
    IntfId const key = "Ethernet7";
-   Ptr dir = new TypeParam( "all" );
+   Ptr dir = ethIntfConfigDirFactory( "all" );
    Ptr watcher = new Watcher( dir );
-   Ptr port = new typename TestFixture::Port( key ), twin = new typename TestFixture::Port( key );
-   std::string text = "null _intfConfig parameter to mutator for " +
-                      std::string( TypeParam::typeInfo.name ) + "::intfConfig not allowed\"";
+   Ptr port = new EthIntfConfig( key ), twin = new EthIntfConfig( key );
+   char const * text = "null _intfConfig parameter to mutator for "
+                       "Interface::EthIntfConfigDir::intfConfig not allowed\"";
    EXPECT_EQ( errorOf( [ & ] { dir->intfConfigIs( nullptr ); } ), text );
    EXPECT_EQ( errorOf( [ & ] { dir->newIntfConfig( nullptr ); } ), text );
    EXPECT_EQ( errorOf( [ & ] { dir->intfConfigNew( nullptr ); } ), text );

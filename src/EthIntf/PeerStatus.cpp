@@ -1,0 +1,29 @@
+#include <EthIntf/PeerStatus.h>
+
+namespace Interface {
+
+using namespace Kiv;
+
+namespace {
+
+using X = PeerIntfStatus;
+using N = X::NotifieeConst;
+constexpr Rows rows{
+   std::array{ stored< &X::peerPortId, &X::peerPortIdIs, &N::onPeerPortId >( 514 ),
+               stored< &X::duplex, &X::duplexIs, &N::onDuplex >( 515 ),
+               stored< &X::speed, &X::speedIs, &N::onSpeed >( 516 ),
+               stored< &X::lagSpeed, &X::lagSpeedIs, &N::onLagSpeed >( 517 ) } };
+
+} // namespace
+
+constinit TypeInfo const PeerIntfStatus::typeInfo =
+   entityInfo< PeerIntfStatus, Ostel::IntfId, Ptr< IntfConfig const >, U32 >(
+      rows, kivInitEthIntf, { "intfId", "defaultConfig", "genId" } )
+      .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+
+void PeerIntfStatus::peerPortIdIs( EthPortId v ) { set( rows[ "peerPortId" ], peerPortId_, v ); }
+void PeerIntfStatus::duplexIs( EthDuplex v ) { set( rows[ "duplex" ], duplex_, v ); }
+void PeerIntfStatus::speedIs( EthSpeed v ) { set( rows[ "speed" ], speed_, v ); }
+void PeerIntfStatus::lagSpeedIs( U64 const & v ) { set( rows[ "lagSpeed" ], lagSpeed_, v ); }
+
+} // namespace Interface

@@ -3,7 +3,7 @@
 #pragma once
 
 #include <EthIntf/Autoneg.h>
-#include <kiv/EntityType.h>
+#include <kiv/Directory.h>
 #include <ostel/IntfId.h>
 
 void kivInitEthIntfCapabilities();
@@ -54,7 +54,9 @@ private:
 };
 
 // Owns the capabilities of all ports.
-class EthIntfCapabilitiesDir : public Kiv::EntityType< EthIntfCapabilitiesDir, Kiv::Entity > {
+class EthIntfCapabilitiesDir
+   : public Kiv::DirectoryOf< EthIntfCapabilitiesDir, Kiv::Entity,
+                              Kiv::Owned< EthIntfCapabilities, &EthIntfCapabilities::intfId > > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< EthIntfCapabilitiesDir, Kiv::Entity > {
    public:
@@ -63,28 +65,20 @@ public:
       virtual void onEthIntfCapabilities() {}
    };
    using Notifiee = NotifieeConst;
-   using Members = Kiv::Owned< EthIntfCapabilities, &EthIntfCapabilities::intfId >;
-   using Member = Kiv::Ptr< EthIntfCapabilities >;
+   using DirectoryOf::DirectoryOf;
 
-   explicit EthIntfCapabilitiesDir( Kiv::Name );
-
-   Members const & ethIntfCapabilities() const { return ethIntfCapabilities_; }
-   Member ethIntfCapabilities( Ostel::IntfId key ) const { return ethIntfCapabilities_[ key ]; }
+   Members const & ethIntfCapabilities() const { return members_; }
+   Member ethIntfCapabilities( Ostel::IntfId key ) const { return members_[ key ]; }
    Kiv::ValidPtr< EthIntfCapabilities > ethIntfCapabilitiesIs( Ostel::IntfId key ) {
-      return ethIntfCapabilities_.is( key );
+      return members_.is( key );
    }
-   Member newEthIntfCapabilities( Ostel::IntfId key ) { return ethIntfCapabilities_.make( key ); }
-   Member ethIntfCapabilitiesDel( Ostel::IntfId key ) { return ethIntfCapabilities_.del( key ); }
-   Member ethIntfCapabilitiesDel( Members::Iterator const & at ) {
-      return ethIntfCapabilities_.del( at );
-   }
-   void ethIntfCapabilitiesDelAll() { ethIntfCapabilities_.delAll(); }
-   void ethIntfCapabilitiesNotify( Ostel::IntfId key ) const { ethIntfCapabilities_.notify( key ); }
+   Member newEthIntfCapabilities( Ostel::IntfId key ) { return members_.make( key ); }
+   Member ethIntfCapabilitiesDel( Ostel::IntfId key ) { return members_.del( key ); }
+   Member ethIntfCapabilitiesDel( Iterator const & at ) { return members_.del( at ); }
+   void ethIntfCapabilitiesDelAll() { members_.delAll(); }
+   void ethIntfCapabilitiesNotify( Ostel::IntfId key ) const { members_.notify( key ); }
 
    static Kiv::TypeInfo const typeInfo;
-
-private:
-   Members ethIntfCapabilities_;
 };
 
 Kiv::Ptr< EthIntfCapabilitiesDir > ethIntfCapabilitiesDirFactory( Kiv::Name );

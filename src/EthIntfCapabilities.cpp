@@ -15,10 +15,6 @@ constexpr Rows rows{ std::array{
    values< X, AutonegMode, AutonegCapabilities, &X::phyAnegCapsIs, &X::phyAnegCapsDel,
            &X::NotifieeConst::onPhyAnegCaps >( 260, "phyAnegCaps" ) } };
 
-constexpr Rows dirRows{
-   std::array{ entities< Dir, Dir::Members, &Dir::NotifieeConst::onEthIntfCapabilities >(
-      258, "ethIntfCapabilities" ) } };
-
 using Types = TypeList< X, Dir >;
 KIV_TYPE_NAMES( Types );
 
@@ -31,8 +27,8 @@ constinit TypeInfo const X::typeInfo =
    entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntfCapabilities, { "intfId" } )
       .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
 constinit TypeInfo const Dir::typeInfo =
-   entityInfo< Dir, Name >( dirRows, kivInitEthIntfCapabilities, { "name" } )
-      .withDefaultCollection( "ethIntfCapabilities" );
+   directoryInfo< Dir, 258, &Dir::NotifieeConst::onEthIntfCapabilities >(
+      kivInitEthIntfCapabilities );
 
 X::EthIntfCapabilities( Ostel::IntfId intfId )
    : EntityType( Name() ), intfId_( intfId ), phyAnegCaps_( *this, rows[ "phyAnegCaps" ] ) {}
@@ -40,9 +36,6 @@ X::EthIntfCapabilities( Ostel::IntfId intfId )
 void X::xcvrAnegCapsIs( AutonegCapabilities const & caps ) {
    set( rows[ "xcvrAnegCaps" ], xcvrAnegCaps_, caps );
 }
-
-Dir::EthIntfCapabilitiesDir( Name name )
-   : EntityType( name ), ethIntfCapabilities_( *this, dirRows[ "ethIntfCapabilities" ] ) {}
 
 Ptr< Dir > ethIntfCapabilitiesDirFactory( Name name ) { return new Dir( name ); }
 

@@ -2,12 +2,14 @@
 #pragma once
 
 #include <EthIntf/Config.h>
+#include <kiv/Directory.h>
 
 namespace Interface {
 
 // Owns a default configuration for each port.
 class EthPhyIntfDefaultConfigDir
-   : public Kiv::EntityType< EthPhyIntfDefaultConfigDir, Kiv::Entity > {
+   : public Kiv::DirectoryOf< EthPhyIntfDefaultConfigDir, Kiv::Entity,
+                              Kiv::Owned< EthPhyIntfConfig, &IntfConfig::intfId > > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< EthPhyIntfDefaultConfigDir, Kiv::Entity > {
    public:
@@ -16,28 +18,20 @@ public:
       virtual void onDefaultIntfConfig() {}
    };
    using Notifiee = NotifieeConst;
-   using Members = Kiv::Owned< EthPhyIntfConfig, &IntfConfig::intfId >;
-   using Member = Kiv::Ptr< EthPhyIntfConfig >;
+   using DirectoryOf::DirectoryOf;
 
-   explicit EthPhyIntfDefaultConfigDir( Kiv::Name );
-
-   Members const & defaultIntfConfig() const { return defaultIntfConfig_; }
-   Member defaultIntfConfig( Ostel::IntfId key ) const { return defaultIntfConfig_[ key ]; }
+   Members const & defaultIntfConfig() const { return members_; }
+   Member defaultIntfConfig( Ostel::IntfId key ) const { return members_[ key ]; }
    Kiv::ValidPtr< EthPhyIntfConfig > defaultIntfConfigIs( Ostel::IntfId key ) {
-      return defaultIntfConfig_.is( key );
+      return members_.is( key );
    }
-   Member newDefaultIntfConfig( Ostel::IntfId key ) { return defaultIntfConfig_.make( key ); }
-   Member defaultIntfConfigDel( Ostel::IntfId key ) { return defaultIntfConfig_.del( key ); }
-   Member defaultIntfConfigDel( Members::Iterator const & at ) {
-      return defaultIntfConfig_.del( at );
-   }
-   void defaultIntfConfigDelAll() { defaultIntfConfig_.delAll(); }
-   void defaultIntfConfigNotify( Ostel::IntfId key ) const { defaultIntfConfig_.notify( key ); }
+   Member newDefaultIntfConfig( Ostel::IntfId key ) { return members_.make( key ); }
+   Member defaultIntfConfigDel( Ostel::IntfId key ) { return members_.del( key ); }
+   Member defaultIntfConfigDel( Iterator const & at ) { return members_.del( at ); }
+   void defaultIntfConfigDelAll() { members_.delAll(); }
+   void defaultIntfConfigNotify( Ostel::IntfId key ) const { members_.notify( key ); }
 
    static Kiv::TypeInfo const typeInfo;
-
-private:
-   Members defaultIntfConfig_;
 };
 
 Kiv::Ptr< EthPhyIntfDefaultConfigDir > ethPhyIntfDefaultConfigDirFactory( Kiv::Name );

@@ -1,35 +1,13 @@
-// Directories: entities whose one attribute of their own is a collection. Its operations carry its
-// name, so they are written once for all directories that call their collection the same:
-//
-//    template< class X, class B, class M, class = typename M::Arguments > class PortDirOf;
-//    template< class X, class B, class M, class... A >
-//    class PortDirOf< X, B, M, void( A... ) > : public Kiv::DirectoryOf< X, B, M > {
-//    public:
-//       class NotifieeConst : public Kiv::ObserverOf< X, B > {
-//       public:
-//          virtual void onPort( typename M::K ) {}
-//       };
-//       using PortDirOf::DirectoryOf::DirectoryOf;
-//       auto portIs( A... member ) { return this->members_.is( member... ); }
-//       ...
-//    };
-//
-// What is left for a type is to say what it holds, and its number on the stream:
-//
-//    class LanPortDir : public PortDirOf< LanPortDir, Kiv::Entity,
-//                                         Kiv::Owned< Port, &Port::intfId > > {
-//    public:
-//       using PortDirOf::PortDirOf;
-//       static Kiv::TypeInfo const typeInfo;
-//    };
-//    constinit Kiv::TypeInfo const LanPortDir::typeInfo =
-//       Kiv::directoryInfo< LanPortDir, 258, &LanPortDir::NotifieeConst::onPort >( kivInitLan );
+// Directories: entities whose one attribute of their own is a collection.
 #pragma once
 
 #include <kiv/EntityType.h>
 
 namespace Kiv {
 
+// What all directories share; M is the collection. Its operations carry its name, so they are
+// declared by who derives from this: by the type X, or once by a template for all types that call
+// their collection the same.
 template< class X, class B, class M > class DirectoryOf : public EntityType< X, B > {
 public:
    using Members = M;
@@ -43,6 +21,7 @@ protected:
    Members members_;
 };
 
+// The table of a directory, of one row; on is the observer's operation for a member.
 template< class X, AttributeId id, void ( X::NotifieeConst::*on )( typename X::Members::K ) >
 constexpr Rows directoryRows{ std::array{ entities< X, typename X::Members, on >( id ) } };
 

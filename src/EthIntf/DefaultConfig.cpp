@@ -22,10 +22,6 @@ constexpr Rows globalRows{
                entities< Global, Global::Members, &Global::NotifieeConst::onXcvrModeConfig >(
                   259, "xcvrModeConfig" ) } };
 
-constexpr Rows defaultRows{ std::array{
-   entities< Defaults, Defaults::Members, &Defaults::NotifieeConst::onDefaultIntfConfig >(
-      258, "defaultIntfConfig" ) } };
-
 } // namespace
 
 constinit TypeInfo const Mode::typeInfo =
@@ -33,11 +29,9 @@ constinit TypeInfo const Mode::typeInfo =
       .heldUnder( Kiv::typeInfo< XcvrType > );
 constinit TypeInfo const Global::typeInfo =
    entityInfo< Global, Name >( globalRows, kivInitEthIntf, { "name" } );
-constinit TypeInfo const Defaults::typeInfo =
-   entityInfo< Defaults, Name >( defaultRows, kivInitEthIntf, { "name" } );
-
-Defaults::EthPhyIntfDefaultConfigDir( Name name )
-   : EntityType( name ), defaultIntfConfig_( *this, defaultRows[ "defaultIntfConfig" ] ) {}
+constinit TypeInfo const Defaults::typeInfo = entityInfo< Defaults, Name >(
+   directoryRows< Defaults, 258, &Defaults::NotifieeConst::onDefaultIntfConfig >, kivInitEthIntf,
+   { "name" } );
 
 Ptr< Defaults > ethPhyIntfDefaultConfigDirFactory( Name name ) { return new Defaults( name ); }
 

@@ -23,7 +23,38 @@ void set( benchmark::State & state ) {
    for( auto const & watcher : watchers )
       if( watcher->heard != mtu ) state.SkipWithError( "an observer has missed changes" );
 }
-BENCHMARK( set )->ArgName( "observers" )->Arg( 0 )->Arg( 1 )->Arg( 5 );
+BENCHMARK( set )->ArgName( "observers" )->Arg( 0 )->Arg( 1 )->Arg( 5 )->Arg( 16 );
+
+// To compare with: a signal that breaks when its observers change while they are told.
+struct UnsafePort {
+   void l2MtuIs( U32 v ) {
+      if( l2Mtu == v ) return;
+      l2Mtu = v;
+      for( auto const & tell : observers ) tell();
+   }
+   U32 l2Mtu = 0;
+   std::vector< std::function< void() > > observers;
+};
+
+struct PlainWatcher {
+   virtual ~PlainWatcher() = default;
+   virtual void onL2Mtu() { ++heard; }
+   U32 heard = 0;
+};
+
+void setUnsafe( benchmark::State & state ) {
+   UnsafePort port;
+   std::vector< std::unique_ptr< PlainWatcher > > watchers( state.range( 0 ) );
+   for( auto & watcher : watchers ) {
+      watcher = std::make_unique< PlainWatcher >();
+      port.observers.push_back( [ w = watcher.get() ] { w->onL2Mtu(); } );
+   }
+   U32 mtu = 0;
+   for( auto _ : state ) port.l2MtuIs( ++mtu );
+   for( auto const & watcher : watchers )
+      if( watcher->heard != mtu ) state.SkipWithError( "an observer has missed changes" );
+}
+BENCHMARK( setUnsafe )->ArgName( "observers" )->Arg( 0 )->Arg( 1 )->Arg( 5 )->Arg( 16 );
 
 void readByIdentifier( benchmark::State & state ) {
    Ptr port = Kiv::wrap( Ptr( new EthPhyIntfConfig( "Ethernet1" ) ) );

@@ -10,6 +10,27 @@ Members::Members( Entity & owner, Attribute const & attribute )
    *end = this;
 }
 
+std::string quoted( std::string_view text ) {
+   std::string quoted;
+   print( quoted, String8( text ) );
+   return quoted;
+}
+
+std::string nameOfKey( TypeInfo const & type, void const * key ) {
+   std::string text;
+   type.print( text, key );
+   return text.starts_with( '\'' ) ? std::string( strepToValue< String8 >( text ) ) : text;
+}
+
+bool readKeyName( TypeInfo const & type, std::string const & text, void * key ) {
+   try {
+      strepTo( text, [ & ]( auto & at, auto end ) { type.parse( at, end, key ); } );
+      return true;
+   } catch( RangeException const & ) {
+      return false;
+   }
+}
+
 void throwNullReference( Attribute const & attribute ) {
    std::string name( attribute.name );
    throwRangeException( "null _" + name + " parameter to mutator for " +

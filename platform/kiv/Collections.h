@@ -75,6 +75,8 @@ public:
    virtual void entityIs( LogKey const &, Entity & ) {}
    void announce( LogKey const & key ) const { tellKey( key ); }
 
+   // A member's name within its parent, by which it is found: its key, if it has one.
+   virtual std::string nameOf( Entity const & member ) const { return std::string( member.name() ); }
    // The member entity of that name, or null.
    virtual Ptr< Entity > named( std::string_view ) const { return {}; }
    // The owner has lost its last reference.
@@ -83,9 +85,15 @@ public:
 protected:
    ~Members() = default;
    virtual void tellKey( LogKey const & ) const = 0;
-   // A member that leaves its parent has none.
+   void adopt( Entity & member ) const {
+      member.parentAttrIdIs( attribute_.id );
+      member.parentIs( &owner_ );
+   }
+   // A member that leaves its parent has none. It may also be referred to by others, and by other
+   // attributes of its parent.
    void leave( Entity & member ) const {
-      if( member.parent_ == &owner_ ) member.parentIs( nullptr );
+      if( member.parent_ == &owner_ && member.parentAttrId_ == attribute_.id )
+         member.parentIs( nullptr );
    }
 
    Entity & owner_;
@@ -241,6 +249,12 @@ private:
    void unset( K key ) { this->attribute_.valueDel( this->owner_, &key ); }
 };
 
+// How a key stands in paths: its text without the quotes.
+std::string nameOfKey( TypeInfo const &, void const * key );
+// Reads the text of a whole key; false if it is none.
+bool readKeyName( TypeInfo const &, std::string const & text, void * key );
+std::string quoted( std::string_view );
+
 template< class M, auto key > using KeyOf = typename Member< decltype( key ) >::Type;
 
 // Entities, each found under the key that it carries itself.
@@ -261,13 +275,14 @@ public:
       auto member = dynamic_cast< M const * >( &e );
       return member ? this->logKeyOf( ( member->*key )() ) : LogKey();
    }
+   std::string nameOf( Entity const & e ) const final {
+      K k = ( static_cast< M const & >( e ).*key )();
+      return nameOfKey( typeInfo< K >, &k );
+   }
    Ptr< Entity > named( std::string_view name ) const final {
-      if constexpr( std::is_constructible_v< K, String8 > ) {
-         try {
-            return ( *this )[ K( String8( name ) ) ];
-         } catch( RangeException const & ) {
-         } // no name of such a key
-      }
+      K k{};
+      for( auto const & text : { quoted( name ), std::string( name ) } )
+         if( readKeyName( typeInfo< K >, text, &k ) ) return ( *this )[ k ];
       return {};
    }
 
@@ -386,8 +401,7 @@ private:
       return made;
    }
    void own( Ptr< M > const & member ) {
-      member->parentAttrIdIs( this->attribute_.id );
-      member->parentIs( &this->owner_ );
+      this->adopt( *member );
       this->map_.insert( ( *member.*key )(), member );
    }
 };
@@ -454,10 +468,6 @@ public:
 private:
    inline static LogKey const only{ 1, {} };
 
-   void adopt( M & member ) {
-      member.parentAttrIdIs( attribute_.id );
-      member.parentIs( &owner_ );
-   }
    Ptr< M > replace( Ptr< M > const & wanted ) {
       if( child_ && describeArguments( *child_ ) == describeArguments( *wanted ) ) {
          argumentsAre( *child_, argumentsOf( *wanted ) );

@@ -18,7 +18,7 @@ public:
    using Entries = References< Entity, &Entity::name >;
    Entries const & entry() const { return entry_; }
    Ptr< Entity > entry( Name const & name ) const { return entry_[ name ]; }
-   // Takes the entity in, as its parent.
+   // Takes the entity in, as its parent unless another one owns it.
    void entryIs( Ptr< Entity > const & );
    Ptr< Entity > entryDel( Name const & name ) { return entry_.del( name ); }
 

@@ -12,36 +12,6 @@ constexpr Rows rows{
                        &Entity::NotifieeConst::onIsNondestructing >( 6 )
                   .with( Attribute::Kind{ 0x2043, 0x1000000, 0 } ) } };
 
-// The observers as they are now, each held until its turn is over: those that a notification adds
-// or takes away do not disturb it. No heap for the usual handful.
-class Snapshot {
-public:
-   using Observer = PtrInterface::NotifieeConst;
-
-   explicit Snapshot( ObserverList const & list ) {
-      for( auto o = list.first(); o; o = ObserverList::next( o ) ) ++size_;
-      if( size_ > std::size( few_ ) ) {
-         many_ = std::make_unique< Observer *[] >( size_ );
-         all_ = many_.get();
-      }
-      Observer ** at = all_;
-      for( auto o = list.first(); o; o = ObserverList::next( o ) ) ( *at++ = o )->newRef();
-   }
-   ~Snapshot() {
-      while( current() ) drop();
-   }
-   Snapshot( Snapshot const & ) = delete;
-
-   Observer * current() const { return next_ < size_ ? all_[ next_ ] : nullptr; }
-   void drop() { all_[ next_++ ]->deleteRef(); }
-
-private:
-   Observer * few_[ 6 ];
-   Observer ** all_ = few_;
-   std::unique_ptr< Observer *[] > many_;
-   std::size_t size_ = 0, next_ = 0;
-};
-
 } // namespace
 
 constinit TypeInfo const Entity::typeInfo =
@@ -53,7 +23,17 @@ String8 Entity::fullName() const {
    if( !parent_ ) return name_;
    std::string path( parent_->fullName() );
    if( !path.empty() ) path += '/';
+   for( Members * m = parent_->members_; m; m = m->nextOfOwner() )
+      if( m->attribute().id == parentAttrId_ ) return path += parent_->nameOfMember( *m, *this );
    return path += name_;
+}
+
+std::string Entity::nameOfMember( Members const & members, Entity const & member ) const {
+   std::string name = members.nameOf( member );
+   // the collection stands before what names nothing, or something else
+   if( name.empty() || child( name ).get() != &member )
+      name.insert( 0, std::string( members.attribute().name ) + '/' );
+   return name;
 }
 
 Ptr< Entity > Entity::entity( std::string_view path ) const {
@@ -71,6 +51,10 @@ Ptr< Entity > Entity::entity( std::string_view path ) const {
 Ptr< Entity > Entity::child( std::string_view name ) const {
    for( Members * m = members_; m; m = m->nextOfOwner() )
       if( Ptr< Entity > member = m->named( name ) ) return member;
+   for( Members * m = members_; m; m = m->nextOfOwner() )
+      if( std::string_view of = m->attribute().name; name.starts_with( of ) &&
+                                                     name.substr( of.size() ).starts_with( '/' ) )
+         return m->named( name.substr( of.size() + 1 ) );
    return {};
 }
 
@@ -110,11 +94,18 @@ void Entity::isNondestructingIs( bool on ) {
    notify( rows[ "isNondestructing" ] );
 }
 
+// The object, unless nobody holds it yet: taking the only reference back would end it in the midst of
+// its constructor.
+template< class T > static Ptr< T > heldByOthers( T * object ) {
+   return object->references() ? object : nullptr;
+}
+
 template< class Tell > void Entity::tellAll( AttributeId about, Tell tell ) const {
-   Ptr self = const_cast< Entity * >( this ); // an observer may drop the last other reference
-   for( Snapshot observers( observers_ ); auto observer = observers.current(); observers.drop() ) {
-      // passed over: one that nobody else holds any more, one that observes something else by now
-      if( observer->references() == 1 || observer->notifier_ != this ) continue;
+   // Who is told may drop the last reference to the entity, or to itself.
+   auto self = const_cast< Entity * >( this );
+   Ptr holdsThis = heldByOthers( self );
+   for( ObserverList::Walk observers( self->observers_ ); auto observer = observers.next(); ) {
+      Ptr holdsObserver = heldByOthers( observer );
       try {
          tell( *observer );
       } catch( ... ) {

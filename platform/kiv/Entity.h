@@ -36,7 +36,8 @@ public:
    // parents is there.
    static U64 treeVersion() { return treeVersion_.load( std::memory_order_relaxed ); }
 
-   // The names from the topmost parent down, separated by "/".
+   // The names from the topmost parent down, separated by "/"; members of collections go by their
+   // keys. That parent finds the entity by it.
    String8 fullName() const;
    // The entity at a path of names below this one, or null.
    Ptr< Entity > entity( std::string_view path ) const;
@@ -92,6 +93,7 @@ private:
    friend class Members;
 
    template< class Tell > void tellAll( AttributeId about, Tell ) const;
+   std::string nameOfMember( Members const &, Entity const & member ) const;
 
    inline static std::atomic< U64 > treeVersion_ = 1; // of all trees, in whatever thread
 

@@ -7,6 +7,13 @@ using Observer = PtrInterface::NotifieeConst;
 
 Observer::~NotifieeConst() { attach( nullptr ); }
 
+void Observer::handleZeroRef() const {
+   // Its destructors may still change the entity: from here on it hears nothing.
+   isRegisteredNotifieeIs( false );
+   if( notifier_ ) notifier_->observers_.passOver( this );
+   delete this;
+}
+
 void Observer::notifierIs( Ptr< PtrInterface const > const & wanted ) {
    auto entity = dynamic_cast< Entity const * >( wanted.get() );
    if( entity && level_ && !entity->info().is( *level_ ) ) entity = nullptr;
@@ -19,6 +26,7 @@ void Observer::attach( Entity * entity ) {
    if( entity == notifier_ ) return;
    Ptr< Entity > old = notifier_; // ends last, if this was its last reference
    unlink();
+   if( old ) old->observers_.passOver( this );
    if( old && !weak_ ) old->deleteRef();
    notifier_ = entity;
    if( entity && !weak_ ) entity->newRef();
@@ -35,11 +43,12 @@ void Observer::unlink() {
       ( registered_ ? notifier_->observers_ : notifier_->idleObservers_ ).remove( this );
 }
 
-void Observer::isRegisteredNotifieeIs( bool on ) {
+void Observer::isRegisteredNotifieeIs( bool on ) const {
    if( on == registered_ ) return;
-   unlink();
-   registered_ = on;
-   link();
+   auto self = const_cast< Observer * >( this );
+   self->unlink();
+   self->registered_ = on;
+   self->link();
 }
 
 void Observer::isWeakReferenceIs( bool on ) {
@@ -71,6 +80,7 @@ void Observer::changed( Entity &, Attribute const & attribute, void const * key 
 }
 
 void ObserverList::insert( Observer * o ) {
+   willChange();
    bool atHead = o->isStreamAdapter();
    o->next_ = atHead ? first_ : nullptr;
    o->previous_ = atHead ? nullptr : last_;
@@ -79,9 +89,29 @@ void ObserverList::insert( Observer * o ) {
 }
 
 void ObserverList::remove( Observer * o ) {
+   willChange();
    ( o->next_ ? o->next_->previous_ : last_ ) = o->previous_;
    ( o->previous_ ? o->previous_->next_ : first_ ) = o->next_;
    o->next_ = o->previous_ = nullptr;
+}
+
+void ObserverList::willChange() {
+   for( Walk * w = walk_; w && !w->isAside_; w = w->outer_ ) {
+      w->isAside_ = true;
+      for( Observer * o = w->next_; o; o = o->next_ ) w->aside_.push_back( o );
+   }
+}
+
+void ObserverList::passOver( Observer const * o ) {
+   for( Walk * w = walk_; w; w = w->outer_ )
+      std::replace( w->aside_.begin() + w->place_, w->aside_.end(), const_cast< Observer * >( o ),
+                    static_cast< Observer * >( nullptr ) );
+}
+
+ObserverList::Observer * ObserverList::Walk::nextAside() {
+   while( place_ < aside_.size() )
+      if( Observer * o = aside_[ place_++ ] ) return o;
+   return nullptr;
 }
 
 } // namespace Kiv

@@ -5,6 +5,8 @@
 #include <kiv/Ptr.h>
 #include <kiv/String8.h>
 
+#include <vector>
+
 namespace Kiv {
 
 struct Attribute;
@@ -20,11 +22,12 @@ public:
    Ptr< Entity > notifier() const;
 
    // Whether it is told; a new observer is.
-   void isRegisteredNotifieeIs( bool );
+   void isRegisteredNotifieeIs( bool ) const;
    void isWeakReferenceIs( bool );
    // Off, it is not told; on again, it is told if it was before.
    void hasNotificationActiveIs( bool ) override;
-   // An observer marked for deletion is told nothing.
+   // Marks it for deletion, or takes the mark back. While it observes an entity, that switches its
+   // notifications off, or on again.
    virtual void kivDoZombieReactors( bool marked );
 
    Name name() const; // of the entity
@@ -43,6 +46,7 @@ public:
 protected:
    NotifieeConst() = default;
    ~NotifieeConst() override;
+   void handleZeroRef() const override;
 
    // The entity type whose observer this is.
    TypeInfo const * level_ = nullptr;
@@ -68,15 +72,51 @@ class ObserverList {
 public:
    using Observer = PtrInterface::NotifieeConst;
 
+   // Goes once through those that are in the list when it begins, in order, whatever comes and goes
+   // meanwhile. It holds none of them: who ends or leaves the entity is passed over.
+   class Walk {
+   public:
+      explicit Walk( ObserverList & list )
+         : list_( list ), outer_( list.walk_ ), next_( list.first_ ) {
+         list.walk_ = this;
+      }
+      ~Walk() { list_.walk_ = outer_; }
+      Walk( Walk const & ) = delete;
+
+      Observer * next() { // null at the end
+         if( isAside_ ) return nextAside();
+         Observer * o = next_;
+         if( o ) next_ = o->next_;
+         return o;
+      }
+
+   private:
+      friend class ObserverList;
+      Observer * nextAside();
+
+      ObserverList & list_;
+      Walk * const outer_;
+      Observer * next_;
+      // The rest, noted aside before the list changes; null for who has left.
+      bool isAside_ = false;
+      std::size_t place_ = 0;
+      std::vector< Observer * > aside_;
+   };
+
    bool empty() const { return !first_; }
    Observer * first() const { return first_; }
    static Observer * next( Observer const * o ) { return o->next_; }
    void insert( Observer * );
    void remove( Observer * );
+   // Walks under way will not come to it.
+   void passOver( Observer const * );
 
 private:
+   void willChange();
+
    Observer * first_ = nullptr;
    Observer * last_ = nullptr;
+   Walk * walk_ = nullptr; // the innermost under way
 };
 
 } // namespace Kiv

@@ -2,6 +2,7 @@
 #include "Reflect.h"
 
 #include <EthIntf.h>
+#include <EthIntfCapabilities.h>
 #include <kiv/Dir.h>
 
 #include <gmock/gmock.h>
@@ -199,6 +200,46 @@ TEST( Referring, refusesNothingAndWhatIsThere ) {
    EXPECT_THAT( watcher->present, ElementsAre( key ) );
 }
 
+// An entity with several collections of the same members.
+struct House : EntityType< House, Entity > {
+   struct NotifieeConst : ObserverOf< House, Entity > {
+      virtual void onRoom( Name ) {}
+   };
+   using Rooms = Owned< Dir, &Entity::name >;
+   using Favourites = Kiv::References< Dir, &Entity::name >;
+
+   explicit House( Name name ) : EntityType( name ) {}
+
+   static TypeInfo const typeInfo;
+   static Attribute const & row( std::string_view name ) { return *typeInfo.attribute( name ); }
+
+   Rooms room{ *this, row( "room" ) }, cellar{ *this, row( "cellar" ) };
+   Favourites favourite{ *this, row( "favourite" ) };
+};
+
+constexpr Rows rows{ std::array{
+   entities< House, House::Rooms, &House::NotifieeConst::onRoom >( 258, "room" ),
+   entities< House, House::Rooms, &House::NotifieeConst::onRoom >( 259, "cellar" ),
+   entities< House, House::Favourites, &House::NotifieeConst::onRoom >( 260, "favourite" ) } };
+constinit TypeInfo const House::typeInfo = entityInfo< House, Name >( rows, nullptr, { "name" } );
+
+TEST( House, keepsItsRoomsWhateverElseRefersToThem ) {
+   Ptr house = new House( "house" );
+   Ptr room = house->room.is( "blue" ).get(), twin = new Dir( "blue" );
+   for( auto const & next : { Ptr< Dir >(), twin } ) {
+      house->favourite.is( room );
+      if( next ) house->favourite.is( next );
+      else house->favourite.del( "blue" );
+      EXPECT_EQ( room->parent(), house );
+   }
+   Ptr elsewhere = new Dir( "elsewhere" );
+   elsewhere->entryIs( room );
+   elsewhere = nullptr;
+   EXPECT_EQ( room->parent(), house );
+   house->room.del( "blue" );
+   EXPECT_EQ( room->parent(), nullptr );
+}
+
 // --- values
 
 TEST( Values, areStoredUnderTheirKeys ) {
@@ -233,8 +274,22 @@ TEST( Dir, findsEntitiesByTheirFullNames ) {
    root->entryIs( sub );
    sub->entryIs( ports );
    Ptr port = ports->newIntfConfig( "Ethernet3/1" ); // with a "/" of its own
-   for( Ptr< Entity > e : { Ptr< Entity >( sub ), Ptr< Entity >( ports ), Ptr< Entity >( port ) } )
+   Ptr house = new House( "house" );
+   sub->entryIs( house );
+   Ptr caps = new EthIntfCapabilitiesDir( "caps" );
+   sub->entryIs( caps );
+   Ptr defaults = new EthPhyIntfGlobalDefaultConfigDir( "defaults" );
+   sub->entryIs( defaults );
+   // the members of the last two have no names of their own
+   for( Ptr< Entity > const & e :
+        { Ptr< Entity >( sub ), Ptr< Entity >( ports ), Ptr< Entity >( port ),
+          Ptr< Entity >( caps->ethIntfCapabilitiesIs( "Ethernet3/1" ) ),
+          Ptr< Entity >( caps->ethIntfCapabilitiesIs( IntfId( 5 ) ) ),
+          Ptr< Entity >( defaults->xcvrModeConfigIs( qsfp ) ),
+          Ptr< Entity >( house->room.is( "both" ) ), Ptr< Entity >( house->cellar.is( "both" ) ),
+          Ptr< Entity >( house->room.is( "" ) ) } )
       EXPECT_EQ( root->entity( e->fullName() ), e ) << e->fullName();
+   EXPECT_EQ( caps->ethIntfCapabilities( "Ethernet3/1" )->fullName(), "sub/caps/Ethernet3/1" );
    EXPECT_EQ( port->fullName(), "sub/ports/Ethernet3/1" );
    for( char const * nowhere :
         { "su", "sub/Ethernet3/1", "sub/ports/Ethernet3", "sub/ports/none" } )

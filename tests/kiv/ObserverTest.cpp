@@ -158,6 +158,36 @@ TEST_F( Observers, mayChangeTheObserversWhileTheyAreTold ) {
    }
 }
 
+// Each reaction changes the entity once more, so that notifications are nested.
+TEST_F( Observers, endAtOnceHoweverManyNotificationsAreUnderWay ) {
+   Ptr a = watcher( "A" ), b = watcher( "B" ), c = watcher( "C" ), d = watcher( "D" );
+   int depth = 0;
+   auto changeAgain = [ & ] { config->l2MtuIs( config->l2Mtu() + 1 ); };
+   a->react = [ & ] {
+      if( ++depth < 3 ) return changeAgain();
+      b = nullptr;
+      c->notifierIs( other );
+      c = nullptr; // while it observes something else
+   };
+   EXPECT_THAT( hear(), ElementsAre( "A", "A", "A", "B ends", "C ends", "D", "D", "D" ) );
+}
+
+TEST_F( Observers, mayCauseNotificationsBeforeAnyoneHoldsThemAndWhenNobodyDoesAnyMore ) {
+   struct Busy : Watcher {
+      Busy( Heard & heard, Ptr< EthIntfConfig > const & port ) : Watcher( heard, "B", port ) {
+         port->l2MtuIs( port->l2Mtu() + 1 );
+      }
+      ~Busy() { notifier()->mtuIs( notifier()->mtu() + 1 ); }
+      void onL2Mtu() override { heard.push_back( "B in time" ); }
+      void onMtu() override { heard.push_back( "B too late" ); }
+   };
+   Ptr a = watcher( "A" );
+   Ptr busy = new Busy( heard, config );
+   EXPECT_THAT( heard, ElementsAre( "A", "B in time" ) );
+   busy = nullptr;
+   EXPECT_THAT( heard, ElementsAre( "A", "B in time", "B ends" ) );
+}
+
 TEST_F( Observers, thatFailInTheirExceptionHookEndTheNotification ) {
    Ptr a = watcher( "A" ), b = watcher( "B" );
    a->react = [] { throw 1; };

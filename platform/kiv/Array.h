@@ -58,7 +58,7 @@ void sequenceToValue( String8::IteratorConst & at, String8::IteratorConst const 
       if( i == n ) throwRangeException( "more than " + std::to_string( n ) + " elements" );
       if( i ) needString( at, end, " , " );
       T element;
-      sequenceToValue( at, end, &element );
+      readToken( at, end, element );
       needString( at, end, " " );
       read.elementIs( I( i ), element );
    }

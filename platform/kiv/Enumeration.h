@@ -82,13 +82,14 @@ template< Enumeration E > void read( In & in, E & value ) { value = instance< E 
 } // namespace Kiv
 
 // Spells the companions that no template can name. It stands behind the enumeration, in its
-// namespace, and names the function that registers its module.
+// namespace, and names the function that registers its module. The functions are templates, so that
+// the tables behind them are made only where they are called.
 #define KIV_ENUMERATION( E, registerModule )                                                       \
    constexpr auto kivRegister( E ) { return registerModule; }                                      \
    using E##_GenericIf_ = Kiv::ValueIf< E >;                                                       \
    using E##__Type = Kiv::KivType;                                                                 \
-   inline E E##Instance( unsigned number ) { return Kiv::instance< E >( number ); }                \
-   inline E E##Instance( Kiv::String8 name ) { return Kiv::instance< E >( name ); }                \
-   inline Kiv::KivType * _fwkType_##E() { return Kiv::typeOf< E >(); }                             \
+   template< class T = E > T E##Instance( unsigned number ) { return Kiv::instance< T >( number ); }\
+   template< class T = E > T E##Instance( Kiv::String8 name ) { return Kiv::instance< T >( name ); }\
+   template< class T = E > Kiv::KivType * _fwkType_##E() { return Kiv::typeOf< T >(); }            \
    using Kiv::stringValue, Kiv::print, Kiv::valueToStrep, Kiv::sequenceToValue, Kiv::operator<<,   \
       Kiv::NboAttrLog::operator<<

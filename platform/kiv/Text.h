@@ -78,9 +78,16 @@ template< class Read > void strepTo( String8 const & text, Read read ) {
    if( at != text.end() ) throwJunk( text, at );
 }
 
+// The reader of an enumeration hands its value back and takes the last argument as a mere tag.
+template< class T >
+void readToken( String8::IteratorConst & at, String8::IteratorConst const & end, T & value ) {
+   if constexpr( std::is_enum_v< T > ) value = sequenceToValue( at, end, &value );
+   else sequenceToValue( at, end, &value );
+}
+
 template< class T > T strepToValue( String8 const & text ) {
    T value{};
-   strepTo( text, [ & ]( auto & at, auto end ) { sequenceToValue( at, end, &value ); } );
+   strepTo( text, [ & ]( auto & at, auto end ) { readToken( at, end, value ); } );
    return value;
 }
 

@@ -50,10 +50,7 @@ template< class T > struct ValueFunctions {
    }
    static void parse( String8::IteratorConst & from, String8::IteratorConst const & end,
                       void * value ) {
-      using Kiv::sequenceToValue;
-      auto into = static_cast< T * >( value );
-      if constexpr( std::is_enum_v< T > ) *into = sequenceToValue( from, end, into );
-      else sequenceToValue( from, end, into );
+      readToken( from, end, *static_cast< T * >( value ) );
    }
    static void write( NboAttrLog::Out & out, void const * value ) {
       using NboAttrLog::write;

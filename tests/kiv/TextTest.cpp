@@ -1,8 +1,11 @@
 #include "Reflect.h"
 
+#include <EthIntf.h>
+
 #include <cmath>
 
 using namespace Kiv;
+using namespace Interface;
 
 namespace {
 
@@ -18,6 +21,11 @@ TEST( Text, everyValueReadsBackAsPrinted ) {
    expectRoundTrip< double >( { 0, -0.1, 1e300, 5e-324, 65535.5, INFINITY } );
    expectRoundTrip< String8 >( { "", "plain", "it's", "back\\slash", "'", "\\'", "a\nb", "\xc3\xa9",
                                  std::string_view( "\0x", 2 ) } );
+   expectRoundTrip< EthSpeed >( { speedUnknown, speed10Gbps } );
+   Array< EthSpeed, Dot1pIndex, 2 > speeds;
+   speeds.elementIs( 1, speed10Gbps );
+   expectRoundTrip( { speeds } );
+   expectRoundTrip( { EthFecAdvertisement( { true, false } ) } );
 }
 
 TEST( Text, numbersKeepTheLowBitsThatFit ) {

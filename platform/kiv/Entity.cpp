@@ -80,11 +80,14 @@ void throwOutOfBounds( Attribute const & attribute, std::string_view least,
 }
 
 Ptr< Entity::KivNboAttrLogSa > Entity::kivNboAttrLogSa( Ptr< NboAttrLog::Out > const & out ) const {
-   for( ObserverList const * list : { &observers_, &idleObservers_ } )
-      for( auto o = list->first(); o && o->isStreamAdapter(); o = ObserverList::next( o ) )
-         if( auto adapter = static_cast< KivNboAttrLogSa * >( o ); adapter->out() == out )
-            return adapter;
-   return {};
+   KivNboAttrLogSa * adapter = KivNboAttrLogSa::find( *this, *out );
+   return adapter && adapter->isOnStream() ? adapter : nullptr;
+}
+
+void Entity::leftParent() const {
+   treeVersion_.fetch_add( 1, std::memory_order_relaxed );
+   for( auto o = observers_.first(); o && o->isStreamAdapter(); o = ObserverList::next( o ) )
+      o->onParentLost();
 }
 
 void Entity::isNondestructingIs( bool on ) {

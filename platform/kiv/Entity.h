@@ -27,8 +27,8 @@ public:
    AttributeId parentAttrId() const { return parentAttrId_; }
    // For collections. Who calls it otherwise keeps the parent alive: it is not counted.
    void parentIs( Entity * parent ) {
-      if( parent_ && parent_ != parent ) treeHasChanged();
-      parent_ = parent;
+      Entity * before = std::exchange( parent_, parent );
+      if( before && before != parent ) leftParent();
    }
    void parentAttrIdIs( AttributeId id ) { parentAttrId_ = id; }
 
@@ -81,7 +81,7 @@ protected:
       return sum;
    }
 
-   static void treeHasChanged() { treeVersion_.fetch_add( 1, std::memory_order_relaxed ); }
+   void leftParent() const;
 
    void handleZeroRef() const override;
 

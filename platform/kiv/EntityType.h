@@ -117,6 +117,10 @@ template< class T > constexpr U8 fixedLengthOnLog() {
 template< auto getter > constexpr Attribute onLog( Attribute row ) {
    using M = Member< decltype( getter ) >;
    using T = typename M::Type;
+   row.same = []( Entity const & a, Entity const & b ) {
+      return callOn< getter >( static_cast< PtrInterface const * >( &a ) ) ==
+             callOn< getter >( static_cast< PtrInterface const * >( &b ) );
+   };
    if constexpr( isPtr< T > ) {
       row.holds = Holds::reference;
       row.reference = []( Entity const & self ) -> Entity * {
@@ -311,7 +315,6 @@ constexpr TypeInfo entityInfo( Rows< n > const & rows, void ( *registerModule )(
    TypeInfo info = objectInfo< X, A... >( TypeInfo::entity, rows.all(), registerModule, names );
    info.base = &X::Base::typeInfo;
    info.create = createFrom< X, A... >;
-   info.prototype = []() -> Ptr< Entity > { return new X( A()... ); };
    return info;
 }
 

@@ -29,6 +29,11 @@ KivType::KivType( TypeInfo const & info, KivType * base ) : info( info ), base( 
    }
 }
 
+unsigned KivType::place( AttributeId id ) const {
+   auto found = std::ranges::lower_bound( logged, id, {}, &Attribute::id );
+   return found != logged.end() && ( *found )->id == id ? found - logged.begin() : notLogged;
+}
+
 KivType * KivType::typeNode( Name const & qualifiedName ) {
    auto found = typeTree().find( qualifiedName );
    return found == typeTree().end() ? nullptr : found->second;

@@ -79,8 +79,10 @@ public:
    // that travel on attribute logs.
    std::vector< Attribute const * > attributes;
    std::vector< Attribute const * > logged;
-   std::vector< std::string >
-      initialValues; // of the logged ones, as they travel; made on first use
+   static constexpr std::size_t maxLogged = 128;
+   // The place of an attribute among the logged ones.
+   unsigned place( AttributeId ) const;
+   static constexpr unsigned notLogged = -1;
 
    // What registration tells.
    U64 flags = 0;

@@ -40,6 +40,9 @@ public:
    // One of this observer's own operations has thrown.
    virtual void onNotificationException( AttributeId ) {}
 
+   // The entity has left its parent; only attribute-log adapters hear of it.
+   virtual void onParentLost() {}
+
    // Attribute-log adapters are told before all others, the newest of them first.
    virtual bool isStreamAdapter() const { return false; }
 

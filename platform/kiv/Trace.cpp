@@ -8,11 +8,11 @@ namespace Kiv {
 
 namespace {
 
-std::atomic< int > & levelOf( std::string_view facility ) {
+std::atomic< int > & levelOf( std::string_view facility, int level ) {
    static std::mutex mutex;
    static auto & levels = *new std::map< std::string, std::atomic< int >, std::less<> >;
    std::lock_guard guard( mutex );
-   return levels.try_emplace( std::string( facility ), TraceHandle::off ).first->second;
+   return levels.try_emplace( std::string( facility ), level ).first->second;
 }
 
 std::function< void( TraceLine const & ) > & receiver() {
@@ -22,10 +22,12 @@ std::function< void( TraceLine const & ) > & receiver() {
 
 } // namespace
 
-TraceHandle::TraceHandle( std::string_view facility )
-   : facility_( facility ), level_( levelOf( facility ) ) {}
+TraceHandle::TraceHandle( std::string_view facility, int level )
+   : facility_( facility ), level_( levelOf( facility, level ) ) {}
 
-void TraceHandle::levelIs( std::string_view facility, int level ) { levelOf( facility ) = level; }
+int TraceHandle::levelIs( std::string_view facility, int level ) {
+   return levelOf( facility, off ).exchange( level );
+}
 
 void TraceHandle::receiverIs( std::function< void( TraceLine const & ) > r ) {
    receiver() = std::move( r );

@@ -1,5 +1,5 @@
-// Trace lines, by facility and level. Everything is off until a program switches a facility to a
-// level; it then receives the lines of that level and below.
+// Trace lines, by facility and level. A program switches a facility to a level, and receives the
+// lines of that level and below. Most are off until then.
 #pragma once
 
 #include <atomic>
@@ -22,8 +22,8 @@ class TraceHandle {
 public:
    static constexpr int off = -1;
 
-   // Handles of one facility share its level.
-   explicit TraceHandle( std::string_view facility );
+   // Handles of one facility share its level, which is the one given here until a program sets it.
+   explicit TraceHandle( std::string_view facility, int level = off );
 
    // Joins the parts; a line that nobody receives costs one test. A part that takes time to find can
    // be a function, which is only called for a line that somebody receives.
@@ -36,7 +36,8 @@ public:
       emit( level, function, text.str() );
    }
 
-   static void levelIs( std::string_view facility, int level );
+   // Hands back the level before.
+   static int levelIs( std::string_view facility, int level );
    // Who receives the lines; without a receiver they go to the standard error stream.
    static void receiverIs( std::function< void( TraceLine const & ) > );
 

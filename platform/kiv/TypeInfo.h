@@ -107,6 +107,8 @@ struct Attribute {
    void ( *tell )( PtrInterface::NotifieeConst &, void const * key ) = nullptr;
    // the check of its setter, which raises the range error,
    void ( *check )( Attribute const &, void const * value ) = nullptr;
+   // whether two entities have the same there,
+   bool ( *same )( Entity const &, Entity const & ) = nullptr;
    // and how its value travels on the attribute log: through getter and setter, or as a reference.
    void ( *encode )( Entity const &, NboAttrLog::Out & ) = nullptr;
    void ( *apply )( Entity &, NboAttrLog::In & ) = nullptr;
@@ -171,7 +173,6 @@ struct TypeInfo {
    Ptr< GenericIf > ( *construct )( GenericIfList const & ) = nullptr;
    // Of types of entities: a new one, from the constructor arguments on an attribute log.
    Ptr< Entity > ( *create )( NboAttrLog::In & ) = nullptr;
-   Ptr< Entity > ( *prototype )() = nullptr; // with every attribute at its initial value
    TypeInfo const * memberKey = nullptr; // under which owning collections hold it
 
    // An operation on the value as a whole; null when the type does not have it.

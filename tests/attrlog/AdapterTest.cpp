@@ -42,6 +42,7 @@ protected:
          offered.push_back( entity );
          if( auto dir = ptrCast< EthPhyIntfConfigDir >( entity ) ) copies = dir;
       };
+      for( auto const & copy : leftBehind ) b().takeUp( copy );
       a().mount( ports );
       link->drain();
       link->records( Link::a );
@@ -69,7 +70,7 @@ protected:
    Ptr< EthPhyIntfConfigDir > ports = new EthPhyIntfConfigDir( "ports" );
    Ptr< EthPhyIntfConfig > port = ports->intfConfigIs( "Ethernet1" );
    Ptr< EthPhyIntfConfigDir > copies;
-   std::vector< Ptr< Entity > > offered;
+   std::vector< Ptr< Entity > > offered, leftBehind;
    std::unique_ptr< Link > link;
 };
 
@@ -82,8 +83,11 @@ TEST_F( AttrLogAdapter, readOnlyRefusesLocalChanges ) {
       traced.take(),
       ElementsAre( "0 changed: ports/Ethernet1.l2Mtu: l2Mtu is read-only on this stream" ) );
    EXPECT_THAT( others->take(), ElementsAre( "l2Mtu" ) );
-   EXPECT_FALSE( adapter( port ).hasDirtyAttributes() );
-   EXPECT_THAT( sent(), IsEmpty() );
+   expectEqual();
+   EXPECT_EQ( port->l2Mtu(), 9000 ); // what the peer has
+   ports->intfConfigIs( "Ethernet2" );
+   expectEqual();
+   EXPECT_FALSE( ports->intfConfig( "Ethernet2" ) );
 
    copy()->l2MtuIs( 7000 ); // the peer may change it
    expectEqual();
@@ -100,7 +104,7 @@ TEST_F( AttrLogAdapter, readOnlyProxyRefusesThePeersChanges ) {
    } catch( InternalException const & e ) {
       EXPECT_STREQ( e.what(), "write-update from readonly proxy: ports/Ethernet1 peerName: B" );
    }
-   link->drain();
+   expectEqual();
    EXPECT_EQ( port->l2Mtu(), 9000 );
    EXPECT_EQ( ports->intfConfig( "Ethernet1" ), port );
 }
@@ -267,6 +271,7 @@ TEST_F( AttrLogAdapter, aReconnectedPeerFindsItsCopies ) {
    changed->l2MtuIs( 5 );
    copies->intfConfigIs( "Ethernet4" );
    dirHeard->take();
+   leftBehind = { copies };
    connect();
    EXPECT_EQ( copies, dirBefore );
    EXPECT_EQ( copy(), before );
@@ -344,10 +349,11 @@ TEST_F( AttrLogAdapter, whatAnEntityIsMadeFromComesFirst ) {
    offered.clear();
    a().mount( status );
    link->drain();
-   ASSERT_EQ( offered.size(), 2 );
-   auto copied = ptrCast< EthIntfStatus >( offered[ 1 ] );
+   ASSERT_EQ( offered.size(), 1 ); // what others refer to is not offered
+   auto copied = ptrCast< EthIntfStatus >( offered[ 0 ] );
    ASSERT_TRUE( copied );
-   EXPECT_EQ( copied->defaultConfig(), offered[ 0 ] );
+   ASSERT_TRUE( copied->defaultConfig() );
+   EXPECT_EQ( copied->defaultConfig()->intfId(), config->intfId() );
    EXPECT_EQ( copied->genId(), 3 );
    EXPECT_EQ( copied->intfConfig(), copy() );
 }
@@ -359,7 +365,6 @@ TEST_F( AttrLogAdapter, aReferenceWaitsForItsEntity ) {
    port->l2MtuIs( 1500 );
    link->drain();
    EXPECT_FALSE( a().outputPending() );
-   EXPECT_TRUE( adapter( port ).hasDirtyAttributes() );
    EXPECT_EQ( copy()->l2Mtu(), 1500 );
    EXPECT_EQ( copy()->defaultConfig(), nullptr );
    a().mount( defaults );

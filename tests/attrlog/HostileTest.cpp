@@ -97,7 +97,7 @@ TEST_F( AttrLogHostile, refusesBadRecords ) {
       { "no attribute 999", record( 17, 999, number ) },
       { "no attribute -391", record( 17, -391, number ) },
       { "no attribute -2147483648", record( 17, INT32_MIN, number ) },
-      { "too long", record( 17, 260, join( U32( 0xffffffff ) ) + "text" ) },
+      { "premature end", record( 17, 260, join( U32( 0xffffffff ) ) + "text" ) },
       { "longer than its content", record( 17, 260, join( U32( 1 ) ) + "text" ) },
       { "premature end", record( 17, 260, "abc" ) },
       { "not allowed", record( 9, 258, join( 65536.0 ) ) },
@@ -105,7 +105,7 @@ TEST_F( AttrLogHostile, refusesBadRecords ) {
       { "marker", record( 13, Control::marker, join( 999, U8( 0 ) ) ) },
       { "marker", record( 13, Control::marker, join( 386, U8( 3 ) ) ) },
       { "premature end", record( 13, Control::marker, "" ) },
-      { "lost", record( 13, Control::lost, join( 999 ) ) },
+      { "no attribute is due", record( 13, Control::due, join( 999 ) ) },
       { "Entity is the wrong type", record( 17, 259, id( 13 ) ) },
       { "Entity is the wrong type", record( 5, 386, id( 13 ) ) },
       { "null _intfConfig", record( 5, 386, id( 0 ) ) },
@@ -122,12 +122,12 @@ TEST_F( AttrLogHostile, refusesBadRecords ) {
         record( 13, Control::wrapped, join( U16( 8 ), U16( 0 ), 999, U32( 0 ) ) ) },
       { "sections", record( orphanId, Control::orphan, join( U8( 2 ) ) ) },
       { "unknown type", orphan( "Interface::Nothing", "", 21 ) },
-      { "unknown type", orphan( "Interface::EthLinkMode", join( U32( 0 ) ), 21 ) },
+      { "unknown type", orphan( "Interface::EthLinkMode", join( U32( 0 ) ), 25 ) },
       { "cannot be new", orphan( "Interface::EthIntfConfig", two, 17 ) },
       { "cannot be new", orphan( "Interface::EthIntfConfig", two, 23 ) },
       { "cannot be new", orphan( "Interface::EthIntfConfig", two, 20 ) },
-      { "premature end", orphan( "Interface::EthIntfConfig", "", 21 ) },
-      { "longer than its content", orphan( "Interface::EthIntfConfig", two + "x", 21 ) },
+      { "premature end", orphan( "Interface::EthIntfConfig", "", 29 ) },
+      { "longer than its content", orphan( "Interface::EthIntfConfig", two + "x", 33 ) },
    };
    for( auto const & row : table ) {
       SCOPED_TRACE( testing::Message() << "row " << &row - table );
@@ -167,12 +167,12 @@ TEST_F( AttrLogHostile, transfersMustBegin ) {
    Bytes member = record( 13, 386, join( Ostel::IntfId( "Ethernet1" ) ) + id( 17 ) );
    ports->intfConfigIs( "Ethernet2" );
    link.drain();
-   inject( marker( Marker::commit ) );
-   inject( marker( Marker::begin ) + marker( Marker::abort ) + marker( Marker::commit ) );
+   inject( marker( Marker::commit ) + marker( Marker::begin ) );
    expectUnharmed();
-   copy->intfConfig( "Ethernet2" )->l2MtuIs( 5 ); // it has not been muted
+   copy->intfConfig( "Ethernet2" )->l2MtuIs( 5 ); // it is not muted meanwhile
    expectUnharmed();
-   inject( marker( Marker::begin ) + member + marker( Marker::commit ) );
+   inject( marker( Marker::abort ) + member +
+           marker( Marker::commit ) ); // an abort forgives nothing
    EXPECT_TRUE( copy->intfConfig( "Ethernet1" ) );
    EXPECT_FALSE( copy->intfConfig( "Ethernet2" ) );
 }
@@ -201,18 +201,24 @@ TEST_F( AttrLogHostile, wrappedRecords ) {
    expectUnharmed();
 }
 
-TEST_F( AttrLogHostile, textsMayComeInTurns ) {
-   Bytes const length = join( U32( 6 ) );
-   inject( record( 17, 260, length + "abc" ) + record( 17, 268, length + "uvw" ) +
-           record( 17, 260, "" ) + record( 17, 260, "def" ) );
+// A record of the greatest length ends within its value.
+TEST_F( AttrLogHostile, valuesMayComeInPiecesAndInTurns ) {
+   auto begun = [ & ]( AttributeId id, std::size_t length ) {
+      Bytes all = join( String8( Bytes( length, 'a' ) ) );
+      return record( 17, id, all.substr( 0, maxPayload ) );
+   };
+   auto rest = [ & ]( AttributeId id, Bytes const & b ) { return record( 17, id, b ); };
+   inject( begun( 260, maxPayload ) + begun( 268, maxPayload - 1 ) + rest( 260, "aaaa" ) );
    auto changed = copy->intfConfig( "Ethernet1" );
-   EXPECT_EQ( changed->description(), "abcdef" );
+   EXPECT_EQ( changed->description(), Bytes( maxPayload, 'a' ) );
    EXPECT_EQ( changed->enabledStateReason(), "" );
-   inject( record( 17, 268, "xyz" ) );
-   EXPECT_EQ( changed->enabledStateReason(), "uvwxyz" );
-   inject( record( 17, 260, length + "abc" ) + record( 17, Control::marker, join( 260, U8( 1 ) ) ) +
-           record( 17, 260, join( String8( "new" ) ) ) );
+   inject( rest( 268, "aaa" ) );
+   EXPECT_EQ( changed->enabledStateReason(), Bytes( maxPayload - 1, 'a' ) );
+   inject( begun( 260, maxPayload ) + record( 17, Control::marker, join( 260, U8( 1 ) ) ) +
+           rest( 260, join( String8( "new" ) ) ) );
    EXPECT_EQ( changed->description(), "new" );
+   EXPECT_THAT( errorOf( begun( 260, maxPayload ) + rest( 260, "aaa" ) ),
+                HasSubstr( "premature" ) );
 }
 
 // Whatever one byte is changed to.

@@ -14,8 +14,6 @@
 
 namespace Kiv::NboAttrLog {
 
-using Adapter = Demuxer::Adapter;
-
 struct SeenRecord {
    EntityId entity; // as the one who writes it sees it
    AttributeId attribute;
@@ -23,7 +21,8 @@ struct SeenRecord {
    bool isControl() const {
       using namespace Control;
       return entity == orphanId || attribute == ended || attribute == syncMode ||
-             attribute == marker || attribute == lost;
+             attribute == marker || attribute == due ||
+             attribute == unmade || attribute == kept;
    }
 };
 

@@ -182,6 +182,10 @@ private:
          { 0, sides_[ 0 ].ports },    { 0, sides_[ 0 ].all },   { 0, sides_[ 0 ].global },
          { 1, sides_[ 1 ].defaults }, { 1, sides_[ 1 ].intfs }, { 0, sides_[ 0 ].abilities },
          { 1, sides_[ 1 ].status } };
+      for( int s : { 0, 1 } ) // they go on with the copies that they have
+         for( auto const & mine : sides_[ s ].offers() )
+            if( mine && !std::ranges::count( offers, std::pair( s, mine ) ) )
+               ( *link_ )[ Link::Side( s ) ].takeUp( mine );
       std::ranges::shuffle( offers, random_.engine );
       for( auto const & [ s, offer ] : offers ) ( *link_ )[ Link::Side( s ) ].mount( offer );
    }
@@ -282,7 +286,7 @@ private:
       NboAttrLog::Out value;
       writeRandom( value, *row.type );
       NboAttrLog::In in( value.buffer().view() );
-      side.changes += in.rest().size() / NboAttrLog::maxPiece; // a record for each piece
+      side.changes += in.rest().size() / ( NboAttrLog::maxPayload - 64 ); // a record for each piece
       if( !row.collection ) return row.apply( member, in );
 
       NboAttrLog::Out key;

@@ -36,7 +36,7 @@ struct Listener : GenericIfEntity {
 
 struct EntityTest : testing::TestWithParam< KivType * > {
    KivType * type = GetParam();
-   Ptr< Entity > entity = type->info.prototype();
+   Ptr< Entity > entity = newEntity( type->info );
    Ptr< GenericIf > mutableOne = wrap( entity ), constOne = type->genericIf_( entity.get(), true );
    U64 next = 2;
 };
@@ -90,7 +90,7 @@ TEST_P( EntityTest, changesAndTellsOnlyWhatIsWritten ) {
       return texts;
    };
    for( Attribute const * a : type->attributes ) {
-      bool isAbstract = a->type && a->type->kind == TypeInfo::entity && !a->type->prototype;
+      bool isAbstract = a->type && a->type->kind == TypeInfo::entity && !a->type->create;
       if( !a->write || !a->tell || a->id == 6 || isAbstract ) continue;
       Ptr value = filled( a->type->type(), next );
       auto expected = all();

@@ -41,6 +41,13 @@ inline bool equal( GenericIf & a, Ptr< GenericIf const > const & b ) {
    return valueOf< bool >( *a.attributeOp( { 0, Op::equal }, b ) );
 }
 
+// An entity whose constructor arguments are zeros, empty texts and no entities.
+inline Ptr< Entity > newEntity( TypeInfo const & type ) {
+   std::string const zeros( 64, 0 );
+   NboAttrLog::In in( zeros );
+   return type.create( in );
+}
+
 // A value in which every field differs from its default and numbers differ from each other.
 inline Ptr< GenericIf > filled( KivType const * type, U64 & next ) {
    if( type == typeOf< bool >() ) return wrap( true );
@@ -49,7 +56,7 @@ inline Ptr< GenericIf > filled( KivType const * type, U64 & next ) {
       return wrap( String8( "02:00:00:00:00:" + std::to_string( 10 + next++ % 90 ) ) );
    if( type->info.kind == TypeInfo::builtin )
       return type->genericIf( String8( std::to_string( next++ ) ), false );
-   if( type->info.kind == TypeInfo::entity ) return wrap( type->info.prototype() );
+   if( type->info.kind == TypeInfo::entity ) return wrap( newEntity( type->info ) );
    if( type->info.kind == TypeInfo::enumeration ) {
       U32 last = type->info.enumerators.size() - 1;
       return type->genericIf( &last, false );

@@ -10,8 +10,8 @@ namespace Kiv {
 
 class TraceLines {
 public:
-   explicit TraceLines( char const * facility ) : facility_( facility ) {
-      TraceHandle::levelIs( facility, 9 );
+   explicit TraceLines( char const * facility )
+      : facility_( facility ), before_( TraceHandle::levelIs( facility, 9 ) ) {
       TraceHandle::receiverIs( [ this ]( TraceLine const & line ) {
          if( line.facility != facility_ ) return;
          lines_.push_back( std::to_string( line.level ) + ' ' + std::string( line.function ) +
@@ -19,7 +19,7 @@ public:
       } );
    }
    ~TraceLines() {
-      TraceHandle::levelIs( facility_, TraceHandle::off );
+      TraceHandle::levelIs( facility_, before_ );
       TraceHandle::receiverIs( nullptr );
    }
    TraceLines( TraceLines const & ) = delete;
@@ -29,6 +29,7 @@ public:
 
 private:
    char const * const facility_;
+   int const before_;
    std::vector< std::string > lines_;
 };
 

@@ -1,4 +1,5 @@
 #include <kiv/OnExit.h>
+#include <kiv/Trace.h>
 #include <kiv/attrlog/Demuxer.h>
 
 #include <cerrno>
@@ -15,172 +16,251 @@ namespace {
    throw Exception( std::string( what ) + ": " + std::strerror( errno ) );
 }
 
-// An entity that a peer has offered. It can be taken up again when that connection has gone.
-struct Offered : PtrInterface::NotifieeConst {
-   Offered( Ptr< Entity > const & entity, Ptr< Out > const & from ) : from( from ) {
-      isRegisteredNotifieeIs( false );
-      isWeakReferenceIs( true );
-      notifierIs( entity );
-   }
-   Ptr< Out > const from;
-};
-
-// By peer, type and constructor arguments.
-std::map< std::string, Ptr< Offered > > & offered() {
-   static auto & all = *new std::map< std::string, Ptr< Offered > >;
-   return all;
-}
-
-bool isFree( Offered const & earlier ) { return earlier.notifier() && !earlier.from->demuxer(); }
-
-void purgeOffered() {
-   static std::size_t due = 64; // not every time: peers may offer very many
-   if( offered().size() < due ) return;
-   std::erase_if( offered(), []( auto const & o ) { return !o.second->notifier(); } );
-   due = std::max< std::size_t >( 64, 2 * offered().size() );
-}
-
 } // namespace
+
+TraceHandle const trace( "AttrLog", 0 );
 
 Demuxer::Demuxer( int socket, String8 peerName )
    : socket_( socket ), peerName_( peerName ), out_( new Out( this ) ) {
    int flags = ::fcntl( socket, F_GETFL );
-   if( flags < 0 || ::fcntl( socket, F_SETFL, flags | O_NONBLOCK ) < 0 )
+   if( flags < 0 || ::fcntl( socket, F_SETFL, flags | O_NONBLOCK ) < 0 ||
+       ::fcntl( socket, F_SETFD, FD_CLOEXEC ) < 0 )
       throwSystemError( "attribute-log socket" );
 }
 
-Demuxer::~Demuxer() { close(); }
+Demuxer::~Demuxer() {
+   close();
+   if( socket_ >= 0 ) ::close( socket_ );
+}
 
+// The peer has gone. The socket stays until the program has been told.
 void Demuxer::close() {
-   if( socket_ < 0 ) return;
-   ::close( std::exchange( socket_, -1 ) );
+   if( std::exchange( closed_, true ) ) return;
    out_->demuxerDel();
    // Entities may end with their adapters; none of the others is to hear of that.
    std::vector< Ptr< Entity > > entities;
    auto leave = [ & ]( Ptr< Adapter > const & adapter ) {
+      if( !adapter ) return;
       entities.push_back( adapter->notifier() );
       adapter->detach();
    };
-   for( auto const & [ id, adapter ] : std::exchange( adapters_, {} ) ) leave( adapter );
-   for( auto const & adapter : std::exchange( queue_, {} ) ) leave( adapter );
-   for( auto const & adapter : std::exchange( waiting_, {} ) ) leave( adapter );
+   auto present = std::exchange( adapters_, {} );
+   auto absent = std::exchange( absent_, {} );
+   for( auto const & [ id, adapter ] : present ) leave( adapter );
+   for( auto const & [ key, adapter ] : absent ) leave( adapter );
+   queue_.clear();
+   unowned_.clear();
+   unsettled_.clear();
+   copies_.clear();
 }
 
 // --- the entities on the stream
 
-Ptr< Demuxer::Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
+Ptr< Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
    if( !entity ) throwNullValidPtr();
-   if( socket_ < 0 ) return {};
-   Ptr adapter = entity->kivNboAttrLogSa( out_ );
-   if( !adapter ) {
-      adapter = new Adapter( *entity, *this, Adapter::defaultFlags );
-      adapter->mount();
-   }
-   return adapter;
+   if( closed_ ) return {};
+   TypeInfo const & type = entity->info();
+   if( KivType::typeNode( type.name ) != type.type() )
+      throw AttrLogEntityException( "no peer can know the type " + std::string( type.name ) +
+                                    ": its module does not list it" );
+   Adapter & adapter = adapterOf( *entity );
+   if( !adapter.id_ ||
+       ( !adapter.sender_.isMounted() && !entity->parent() && !( adapter.id_ & ofPeer ) ) )
+      adapter.sender_.offer( true );
+   return &adapter;
 }
 
 void Demuxer::unmount( Ptr< Entity > const & entity ) {
-   if( Ptr adapter = entity->kivNboAttrLogSa( out_ ) ) adapter->unmount();
+   if( Ptr adapter = entity ? Adapter::find( *entity, *out_ ) : nullptr ) leave( *adapter, true );
 }
 
-Ptr< Demuxer::Adapter > Demuxer::adapter( EntityId id ) const {
+void Demuxer::takeUp( Ptr< Entity > const & copy ) {
+   if( !copy ) throwNullValidPtr();
+   if( !closed_ ) copies_.emplace( describeArguments( *copy ), copy );
+}
+
+bool Demuxer::isExpected( Entity const & entity ) const {
+   if( copies_.empty() ) return false;
+   auto [ at, end ] = copies_.equal_range( describeArguments( entity ) );
+   for( ; at != end; ++at )
+      if( at->second.get() == &entity ) return true;
+   Ptr owner = entity.parent();
+   return owner && isExpected( *owner );
+}
+
+Ptr< Entity > Demuxer::entity( EntityId id ) const {
    auto found = adapters_.find( id );
-   if( found != adapters_.end() ) return found->second;
-   if( id > ( id & ofPeer ? newestOfPeer_ : nextId_ - idStep ) )
+   if( found != adapters_.end() ) return found->second ? found->second->notifier() : nullptr;
+   if( id >= ( id & ofPeer ? nextOfPeer_ : nextId_ ) )
       throw AttrLogRecordException( "unknown entity identifier " + std::to_string( id ) );
    return {};
 }
 
-Ptr< Entity > Demuxer::entity( EntityId id ) const {
-   Ptr adapter = this->adapter( id );
-   return adapter ? adapter->notifier() : nullptr;
+bool Demuxer::isPassedOver( EntityId id ) const {
+   auto found = adapters_.find( id );
+   return found != adapters_.end() && !found->second;
 }
 
-std::string Demuxer::offerName( Entity const & entity ) const {
-   return std::string( peerName_ ) + ' ' + describeArguments( entity );
+Adapter & Demuxer::adapterOf( Entity const & entity ) {
+   if( Adapter * adapter = Adapter::find( entity, *out_ ) ) return *adapter;
+   Ptr adapter = new Adapter( const_cast< Entity & >( entity ), *this, Adapter::defaultFlags );
+   absent_[ adapter.get() ] = adapter;
+   return *adapter;
 }
 
-bool Demuxer::isLeftBehind( Entity const & entity ) const {
-   auto found = offered().find( offerName( entity ) );
-   if( found != offered().end() && found->second->notifier().get() == &entity )
-      return isFree( *found->second );
-   Ptr owner = entity.parent();
-   return owner && isLeftBehind( *owner );
+void Demuxer::bind( Adapter & adapter, EntityId id ) {
+   followReferences(); // to what it was before
+   adapters_[ id ] = &adapter;
+   absent_.erase( &adapter );
+   ( id & ofPeer ? nextOfPeer_ : nextId_ ) += idStep;
+   adapter.id_ = id;
+   adapter.hasLeft_ = false;
+   adapter.sender_.appeared();
 }
 
-Ptr< Demuxer::Adapter > Demuxer::adopt( EntityId id, Entity & entity, U32 flags ) {
-   Ptr adapter = new Adapter( entity, *this, flags );
-   adapter->isWeakReferenceIs( false ); // the peer may refer to it as long as its own one lives
-   newestOfPeer_ = id;
-   reactorIs( id, *adapter );
+Adapter & Demuxer::adopt( EntityId id, Entity & entity, U32 flags ) {
+   Adapter & adapter = adapterOf( entity );
+   adapter.flags_ = flags;
+   adapter.isWeakReferenceIs( false ); // the peer may refer to it as long as its own one lives
+   bind( adapter, id );
    return adapter;
 }
 
-void Demuxer::reactorIs( EntityId id, Adapter & adapter ) {
-   if( id == nextId_ ) nextId_ += idStep;
-   adapter.bind( id );
-   adapters_[ id ] = &adapter;
-   retryWaiting();
+// The entity leaves the stream, and may come back. If the peer is to know, so does all that it
+// owns.
+void Demuxer::leave( Adapter & adapter, bool tellPeer ) {
+   Ptr< Adapter > self = &adapter;
+   Ptr< Entity > entity = adapter.notifier();
+   if( tellPeer ) adapter.eachMember( [ & ]( Adapter & member ) { leave( member, true ); } );
+   if( EntityId id = std::exchange( adapter.id_, noId ) ) {
+      absent_[ &adapter ] = &adapter;
+      adapters_.erase( id );
+      adapter.hasLeft_ = hasLeft_ = true;
+      if( tellPeer ) tell( id, Control::ended );
+   }
+   adapter.sender_.clear();
+   adapter.receiver_.clear();
+   adapter.isWeakReferenceIs( true );
 }
 
-void Demuxer::reactorDel( Adapter & adapter, bool tellPeer ) {
+void Demuxer::end( Adapter & adapter ) {
    Ptr< Adapter > self = &adapter;
-   if( adapters_.erase( adapter.entityId() ) && tellPeer ) tell( adapter.entityId() );
+   absent_.erase( &adapter );
+   if( adapters_.erase( adapter.id_ ) ) tell( adapter.id_, Control::ended );
    adapter.detach();
+}
+
+// References to what has left the stream go out again when that is back.
+void Demuxer::followReferences() {
+   if( !std::exchange( hasLeft_, false ) ) return;
+   for( auto const & [ id, adapter ] : adapters_ )
+      if( adapter ) adapter->sender_.followReferences();
+}
+
+void Demuxer::writeArguments( Entity const & entity, Out & into, bool forPeer ) const {
+   for( Argument const & argument : entity.info().arguments ) {
+      Attribute const & a = *entity.info().attribute( argument.name );
+      if( !a.reference ) {
+         a.encode( entity, into );
+         continue;
+      }
+      Entity const * referred = a.reference( entity );
+      Adapter const * adapter = referred ? Adapter::find( *referred, *out_ ) : nullptr;
+      EntityId id = adapter ? adapter->id_ : noId;
+      writeId( into, forPeer || !id ? id : id ^ ofPeer );
+   }
+}
+
+Ptr< Entity > Demuxer::asNew( Entity const & entity ) {
+   Out arguments;
+   writeArguments( entity, arguments, false );
+   In in( arguments.buffer().view(), this );
+   return entity.info().create( in );
 }
 
 // --- sending
 
-void Demuxer::tell( EntityId id, AttributeId lostReference ) {
-   constexpr std::size_t enough = 1 << 16; // of references, for a peer that does not read
-   if( !lostReference || notices_.size() < enough ) notices_.push_back( { id, lostReference } );
+void Demuxer::tell( EntityId id, AttributeId control, AttributeId about, std::string const & key ) {
+   constexpr std::size_t enough = 1 << 16; // of what a peer asks for that does not read
+   if( !id || closed_ || ( control == Control::due && notices_.size() > enough ) ) return;
+   Out payload;
+   if( about ) write( payload, about );
+   payload.buffer().append( key );
+   notices_.push_back(
+      { id, control, std::string( payload.buffer().view() ), passes_ + queue_.size() } );
+}
+
+void Demuxer::sendNotice() {
+   Notice const & notice = notices_.front();
+   Record record( *out_, notice.id, notice.control );
+   out_->buffer().append( notice.payload );
+   record.commit();
+   notices_.pop_front();
 }
 
 void Demuxer::schedule( Adapter & adapter ) {
-   if( !std::exchange( adapter.queued, true ) ) queue_.push_back( &adapter );
+   if( adapter.queued_ || ( adapter.id_ && adapter.muted() ) ) return;
+   adapter.queued_ = true;
+   adapter.queuedFor_ = adapter.transfer_;
+   transfersDue_ += adapter.transfer_ == transfer_;
+   queue_.push_back( &adapter );
+}
+
+void Demuxer::settleLater( Adapter & adapter ) {
+   if( !std::exchange( adapter.unsettled_, true ) ) unsettled_.push_back( &adapter );
 }
 
 bool Demuxer::outputPending() const {
-   return socket_ >= 0 && peerReads_ && ( out_->buffer().size() || !idle() || !notices_.empty() );
+   return !closed_ && !isDeaf_ && ( out_->buffer().size() || !idle() || !notices_.empty() );
+}
+
+// An entity that records must name may still come with its owner, or because it is mounted.
+void Demuxer::announceUnowned() {
+   for( Ptr< Adapter > const & adapter : std::exchange( unowned_, {} ) )
+      if( !adapter->id_ && adapter->notifier() && adapter->sender_.isAwaited() )
+         schedule( *adapter );
 }
 
 void Demuxer::runPasses() {
+   followReferences();
    while( out_->hasSufficientBuffer() ) {
-      if( !notices_.empty() ) {
-         auto [ id, lostReference ] = notices_.front();
-         Record record( *out_, id, lostReference ? Control::lost : Control::ended );
-         if( lostReference ) write( *out_, lostReference );
-         record.commit();
-         notices_.pop_front();
+      if( !notices_.empty() && notices_.front().place <= passes_ ) {
+         sendNotice();
+      } else if( !transfersDue_ && !unowned_.empty() ) {
+         announceUnowned();
+      } else if( !transfersDue_ && !unsettled_.empty() ) {
+         Ptr< Adapter > adapter = unsettled_.front();
+         if( adapter->notifier() && !adapter->sender_.settle() ) return;
+         adapter->unsettled_ = false;
+         unsettled_.pop_front();
+         if( unsettled_.empty() && !transfersDue_ ) ++transfer_;
       } else if( !queue_.empty() ) {
          Ptr< Adapter > adapter = queue_.front();
-         Adapter::Sent sent = adapter->handleAttrFlowOut( last_ );
-         if( sent == Adapter::Sent::noRoom ) return;
+         if( adapter->notifier() && !adapter->sender_.pass() ) return;
          queue_.pop_front();
-         adapter->queued = false;
-         if( sent == Adapter::Sent::noEntity && !std::exchange( adapter->waiting, true ) )
-            waiting_.push_back( adapter );
-         retry_ |= sent == Adapter::Sent::noEntity && !last_;
+         ++passes_;
+         adapter->queued_ = false;
+         transfersDue_ -= adapter->queuedFor_ == transfer_;
       } else {
-         last_ = std::exchange( retry_, false );
-         if( !last_ ) return;
-         for( auto const & adapter : std::exchange( waiting_, {} ) ) {
-            adapter->waiting = false;
-            schedule( *adapter );
-         }
+         return;
       }
    }
 }
 
 void Demuxer::handleWritable() {
    Buffer & buffer = out_->buffer();
-   while( socket_ >= 0 && peerReads_ ) {
+   while( !closed_ && !isDeaf_ ) {
       runPasses();
       if( !buffer.size() ) return;
       ssize_t n = ::send( socket_, buffer.data(), buffer.size(), MSG_NOSIGNAL );
       if( n >= 0 ) buffer.dropFront( n );
-      else if( errno == EAGAIN || errno == EWOULDBLOCK ) return;
-      else if( errno != EINTR ) peerReads_ = false; // reading will tell that it has gone
+      else if( errno == EAGAIN || errno == EWOULDBLOCK || errno == ENOBUFS || errno == ENOMEM )
+         return;
+      else if( errno != EINTR ) {
+         // What the peer has sent before can still be read, then its end.
+         isDeaf_ = true;
+         ::shutdown( socket_, SHUT_RDWR );
+      }
    }
 }
 
@@ -200,7 +280,7 @@ bool Demuxer::handleReadable() {
    reading_ = true;
    OnExit done{ [ this ] { reading_ = false; } };
    // As much as a socket holds; a peer that never pauses does not keep the program here.
-   for( int chunks = 64; chunks-- && socket_ >= 0; ) {
+   for( int chunks = 64; chunks-- && !closed_; ) {
       constexpr std::size_t chunk = 1 << 16;
       std::size_t before = in_.size();
       ssize_t n = ::recv( socket_, in_.claim( chunk ), chunk, 0 );
@@ -212,7 +292,8 @@ bool Demuxer::handleReadable() {
       else close();
    }
    if( firstError_ ) std::rethrow_exception( std::exchange( firstError_, nullptr ) );
-   return socket_ >= 0;
+   if( closed_ && socket_ >= 0 ) ::close( std::exchange( socket_, -1 ) );
+   return !closed_;
 }
 
 void Demuxer::handleFrames() {
@@ -223,7 +304,7 @@ void Demuxer::handleFrames() {
       skip_ -= skipped;
       if( in_.size() < sizeof( U32 ) ) return;
       U64 size = sizeof( U32 ) + U64( In( in_.view() ).nextU32() );
-      if( size > maxFrame ) {
+      if( size > maxRecord ) {
          skip_ = size;
          guarded( [] { throw AttrLogRecordException( "oversized attribute-log frame" ); } );
          continue;
@@ -240,7 +321,7 @@ void Demuxer::handleFrame( std::string_view frame ) {
    AttributeId attribute = in.nextint();
    bool varies = in.nextU8();
    U32 fixedLength = in.nextU32();
-   in.nextU32(); // the announcement word
+   bool announces = in.nextU32() == announcement || id == orphanId;
    in.nextU8();
    if( in.nextU8() != 1 )
       throw AttrLogRecordException( "an attribute-log record without its token" );
@@ -250,11 +331,36 @@ void Demuxer::handleFrame( std::string_view frame ) {
    if( !varies && payload.rest().size() != fixedLength )
       throw AttrLogRecordException( "an attribute-log record of another length than it says" );
 
-   if( id == orphanId && attribute == Control::orphan ) {
-      handleOrphan( payload );
-   } else if( Ptr adapter = this->adapter( id ) ) { // it may have ended
-      if( attribute == Control::ended ) reactorDel( *adapter, false );
-      else adapter->handleAttrDeserialization( attribute, payload );
+   // An announcement ends with the identifier. Whatever becomes of it, records for that follow.
+   EntityId announced = noId;
+   if( std::string_view all = payload.rest(); announces && all.size() >= sizeof announced ) {
+      In last( all.substr( all.size() - sizeof announced ) );
+      announced = readId( last );
+   }
+   OnExit passOver{ [ & ] {
+      if( !isNew( announced ) ) return;
+      adapters_[ announced ] = nullptr;
+      nextOfPeer_ += idStep;
+   } };
+
+   if( id == orphanId && attribute == Control::orphan ) return handleOrphan( payload );
+   Ptr< Entity > entity = this->entity( id );
+   Ptr adapter = entity ? adapters_[ id ] : nullptr;
+   if( !adapter ) {
+      if( attribute == Control::ended ) adapters_.erase( id );
+      else if( !isPassedOver( id ) && isNew( announced ) ) {
+         // Its owner has just ended here. The peer may have announced that once more already.
+         nextOfPeer_ += idStep;
+         tell( announced, Control::unmade );
+      }
+   } else if( attribute == Control::ended ) {
+      leave( *adapter, false );
+   } else if( attribute == Control::unmade ) {
+      leave( *adapter, false );
+      Ptr< Entity > owner = entity->parent();
+      if( owner && owner->kivNboAttrLogSa( out_ ) ) schedule( *adapter );
+   } else {
+      adapter->handleAttrDeserialization( attribute, payload );
    }
 }
 
@@ -279,18 +385,20 @@ void Demuxer::handleOrphan( In & in ) {
    Ptr< Entity > entity = type->info.create( arguments );
    if( !isBase ) arguments.needEnd();
 
-   purgeOffered();
-   Ptr< Offered > & earlier = offered()[ offerName( *entity ) ];
-   bool olderCopy = earlier && isFree( *earlier ) && !earlier->notifier()->kivNboAttrLogSa( out_ );
-   if( olderCopy ) {
-      argumentsAre( *earlier->notifier(), argumentsOf( *entity ) );
-      entity = earlier->notifier();
+   // One that the program has handed over, if it is not on the stream for another reason.
+   bool olderCopy = false;
+   if( auto copy = copies_.empty() ? copies_.end() : copies_.find( describeArguments( *entity ) );
+       copy != copies_.end() ) {
+      olderCopy = !copy->second->kivNboAttrLogSa( out_ );
+      if( olderCopy ) {
+         argumentsAre( *copy->second, argumentsOf( *entity ) );
+         entity = copy->second;
+      }
+      copies_.erase( copy );
    }
-   Ptr adapter = adopt( id, *entity, Adapter::defaultFlags );
-   adapter->knowsBaseOnly = isBase;
-   adapter->expectState( olderCopy );
-   earlier = new Offered( entity, out_ );
-   if( onEntity ) onEntity( entity );
+   Adapter & adapter = adopt( id, *entity, Adapter::defaultFlags );
+   adapter.knowsBaseOnly_ = isBase;
+   adapter.receiver_.expect( adapter, olderCopy );
 }
 
 } // namespace Kiv::NboAttrLog

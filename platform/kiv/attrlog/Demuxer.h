@@ -9,27 +9,41 @@
 #include <functional>
 #include <unordered_map>
 
+namespace Kiv {
+class TraceHandle;
+}
+
 namespace Kiv::NboAttrLog {
+
+// What cannot be sent is told there; level 0 is on from the start.
+extern TraceHandle const trace;
 
 class Demuxer : public PtrInterface {
 public:
-   // Owns the socket from now on and makes it non-blocking.
+   // Owns the socket from now on, makes it non-blocking, and keeps it from child processes.
    explicit Demuxer( int socket, String8 peerName = {} );
 
-   int socket() const { return socket_; } // -1 once the peer has closed
+   // Readable as soon as the peer has closed, and -1 once handleReadable() has said so.
+   int socket() const { return socket_; }
    String8 peerName() const { return peerName_; }
    Ptr< Out > const & out() const { return out_; }
 
    // Offers an entity to the peer, with all that it owns and refers to; its adapter, or null when
    // the connection has gone.
-   Ptr< Entity::KivNboAttrLogSa > mount( Ptr< Entity > const & );
+   Ptr< Adapter > mount( Ptr< Entity > const & );
    // Takes it off the stream again, with all that it owns. The peer keeps what it has, as its own.
    void unmount( Ptr< Entity > const & );
-   // Called with each entity that the peer offers, as it was made: its state follows. It lives at
-   // least as long as the peer's own. After a reconnection it is the one that an earlier connection
-   // to a peer of this name has left behind, if that was made from the same arguments and still
-   // lives.
+
+   // Called with each entity that the peer mounts, as it was made: its state follows. It lives at
+   // least as long as the peer's own.
    std::function< void( Ptr< Entity > const & ) > onEntity;
+   // Called when all has arrived that the entity held, the members that it owns included.
+   std::function< void( Ptr< Entity > const & ) > onComplete;
+
+   // Hands over a copy that an earlier connection has left behind. When the peer offers an entity
+   // of the same type, made from the same arguments, that is this one again: it takes on the peer's
+   // state, and its observers hear of what differs.
+   void takeUp( Ptr< Entity > const & );
 
    // Reads and applies what has arrived; false when the peer has closed. One bad record does not
    // keep the others back: all are handled, then the first error is raised.
@@ -44,45 +58,64 @@ public:
 
    // --- for the adapters
 
-   using Adapter = Entity::KivNboAttrLogSa;
-
-   // Null for none and for one that has ended; one never seen is an error.
-   Ptr< Entity > entity( EntityId id ) const;
+   // Null for none and for one that is not here; one never announced is an error.
+   Ptr< Entity > entity( EntityId ) const;
    // Whether the identifier can be that of an entity that the peer announces now.
-   bool isNew( EntityId id ) const { return id & 1 && id & ofPeer && id > newestOfPeer_; }
-   // Binds an entity that the peer has announced to its new identifier.
-   Ptr< Adapter > adopt( EntityId, Entity &, U32 flags );
+   bool isNew( EntityId id ) const { return id == nextOfPeer_; }
+   // Whether the peer has announced an entity of that identifier that could not be made here.
+   bool isPassedOver( EntityId ) const;
 
+   // The entity's adapter, made if need be. It is on the stream once it has an identifier.
+   Adapter & adapterOf( Entity const & );
    EntityId nextId() const { return nextId_; }
-   // Binds the adapter to the identifier that its announcement carries.
-   void reactorIs( EntityId, Adapter & );
-   // The adapter leaves; the peer is told, unless it knows.
-   void reactorDel( Adapter &, bool tellPeer );
-
-   // Tells the peer that its entity has ended; or that a reference in the attribute was to one that
-   // had.
-   void tell( EntityId, AttributeId lostReference = 0 );
+   // Puts the entity on the stream, under this or the peer's next identifier.
+   void bind( Adapter &, EntityId );
+   // The same for one that the peer has announced.
+   Adapter & adopt( EntityId, Entity &, U32 flags );
+   // The entity has ended.
+   void end( Adapter & );
 
    // Runs the adapter's pass when there is room.
    void schedule( Adapter & );
-   // References that wait for an entity are tried again: it has appeared, or lost its owner.
-   void retryWaiting() { retry_ = true; }
-   bool idle() const { return queue_.empty() && !( retry_ && waiting_.size() ); }
-   // Whether an earlier connection to this peer has left the entity behind: it may be offered
-   // again.
-   bool isLeftBehind( Entity const & ) const;
+   // Announces an entity that records wait for, unless something else brings it first.
+   void announceLater( Adapter & adapter ) { unowned_.push_back( &adapter ); }
+   // Ends the adapter's transfers when all that belongs to them has been sent.
+   void settleLater( Adapter & );
+   // The transfers that begin now are ended together: their number.
+   U32 transfer() const { return transfer_; }
+   // Whether nothing else is to be sent before a change.
+   bool idle() const { return queue_.empty() && unowned_.empty() && unsettled_.empty(); }
+
+   // Tells the peer something about the entity of that identifier, behind what is due now.
+   void tell( EntityId, AttributeId control, AttributeId about = 0, std::string const & key = {} );
+
+   // The entity's constructor arguments, as the peer reads them or as this end does.
+   void writeArguments( Entity const &, Out & into, bool forPeer ) const;
+   // A new entity made from the same arguments.
+   Ptr< Entity > asNew( Entity const & );
+   // Whether the peer is about to offer the entity: it, or what owns it, is to be taken up.
+   bool isExpected( Entity const & ) const;
 
 protected:
    ~Demuxer() override;
 
 private:
+   struct Notice {
+      EntityId id;
+      AttributeId control;
+      std::string payload;
+      U64 place; // in the queue
+   };
+
+   void leave( Adapter &, bool tellPeer );
    void close();
    void runPasses();
+   void announceUnowned();
+   void sendNotice();
+   void followReferences();
    void handleFrames();
    void handleFrame( std::string_view frame );
    void handleOrphan( In & );
-   Ptr< Adapter > adapter( EntityId ) const;
-   std::string offerName( Entity const & ) const;
    template< class F > void guarded( F );
 
    int socket_;
@@ -91,19 +124,26 @@ private:
    Buffer in_;
    U64 skip_ = 0; // what is still to come of an oversized frame
    bool reading_ = false;
-   bool peerReads_ = true;
+   bool isDeaf_ = false; // the peer takes nothing more
+   bool closed_ = false;
    std::exception_ptr firstError_;
    U32 unknownEnums_ = 0;
 
-   std::unordered_map< EntityId, Ptr< Adapter > > adapters_;
+   std::unordered_map< EntityId, Ptr< Adapter > > adapters_; // null for what is passed over
+   std::unordered_map< Adapter *, Ptr< Adapter > >
+      absent_; // of entities that are not on the stream
    EntityId nextId_ = firstId;
-   EntityId newestOfPeer_ = 0;
-   std::deque< std::pair< EntityId, AttributeId > > notices_; // to tell, in this order
+   EntityId nextOfPeer_ = firstId | ofPeer;
+   std::multimap< std::string, Ptr< Entity > > copies_; // to be taken up
 
    std::deque< Ptr< Adapter > > queue_; // their passes are due
-   std::vector< Ptr< Adapter > > waiting_; // for entities to appear on the stream
-   bool retry_ = false; // they have another turn when the queue is empty,
-   bool last_ = false; // and this is it
+   U64 passes_ = 0; // that have been run to their end
+   U32 transfer_ = 1;
+   U32 transfersDue_ = 0; // passes in the queue that belong to it
+   std::vector< Ptr< Adapter > > unowned_;
+   std::deque< Ptr< Adapter > > unsettled_;
+   std::deque< Notice > notices_;
+   bool hasLeft_ = false; // there may be references to entities that have left the stream
 };
 
 } // namespace Kiv::NboAttrLog

@@ -15,11 +15,13 @@ Record::Record( Out & out, EntityId entity, AttributeId attribute, U8 fixedLengt
    write( out, U8( 1 ) );
 }
 
-void Record::commit() {
+bool Record::commit() {
    write( out_, U8( 3 ) );
-   U32 length = networkOrder( static_cast< U32 >( size() - sizeof( U32 ) ) );
+   std::size_t size = out_.buffer().size() - start_;
+   committed_ = size <= maxRecord;
+   U32 length = networkOrder( static_cast< U32 >( size - sizeof( U32 ) ) );
    std::memcpy( out_.buffer().data() + start_, &length, sizeof length );
-   committed_ = true;
+   return committed_;
 }
 
 } // namespace Kiv::NboAttrLog

@@ -25,22 +25,31 @@ inline constexpr EntityId ofPeer = 2;
 // The attribute identifiers of the log's own records.
 namespace Control {
 inline constexpr AttributeId ended = 5; // the entity has ended
-inline constexpr AttributeId syncMode = 135; // 2 opens the transfer of an entity's state, 1 ends it
+inline constexpr AttributeId syncMode = 135; // of an entity's whole state: see SyncMode
 inline constexpr AttributeId orphan = 136; // announces an entity without a parent on the stream
 inline constexpr AttributeId marker = 137; // of a collection's transfer
-inline constexpr AttributeId lost = 138; // a reference in an attribute: its entity had ended
+inline constexpr AttributeId due = 138; // an attribute, or its member, is to be sent once more
+inline constexpr AttributeId unmade = 139; // the entity was announced to an owner that had ended
+inline constexpr AttributeId kept = 140; // the next record of the attribute is not to be answered
 inline constexpr AttributeId wrapped = 144; // a member record behind a prefix to pass over
 } // namespace Control
+
+// What follows is the whole state of an entity that the peer's program has mounted, or of one that
+// others refer to; or there has been all of it.
+enum class SyncMode : U32 { complete = 1, mounted, referred };
 
 enum class Marker : U8 { begin, abort, commit };
 
 // In the record that announces the adapter of an owned member.
 inline constexpr U32 announcement = 151;
 
-inline constexpr std::size_t maxFrame = 1 << 17;
-// A longer text travels in several records, and one that is longer still not at all.
-inline constexpr std::size_t maxPiece = 1 << 15;
-inline constexpr std::size_t maxText = 1 << 24;
+// No record is longer. The payload of one that is as long ends in the middle of a value, which goes
+// on in the next record of the same attribute and key.
+inline constexpr std::size_t maxRecord = 1 << 15;
+inline constexpr std::size_t maxPayload = maxRecord - 28;
+// The longest value, and the longest key.
+inline constexpr std::size_t maxValue = 1 << 24;
+inline constexpr std::size_t maxKey = maxPayload / 2;
 
 inline void writeId( Out & out, EntityId id ) {
    write( out, static_cast< U32 >( id ) );
@@ -62,8 +71,8 @@ public:
    }
    Record( Record const & ) = delete;
 
-   std::size_t size() const { return out_.buffer().size() - start_; }
-   void commit();
+   // False for one that is too long, of which nothing remains either.
+   bool commit();
 
 private:
    Out & out_;

@@ -2,10 +2,10 @@
 // between them. A type adds an overload of write() and of read(); the rest follows.
 #pragma once
 
-#include <kiv/attrlog/Buffer.h>
 #include <kiv/Exception.h>
 #include <kiv/Ptr.h>
 #include <kiv/String8.h>
+#include <kiv/attrlog/Buffer.h>
 
 #include <algorithm>
 #include <bit>

@@ -1,0 +1,417 @@
+#include <kiv/OnExit.h>
+#include <kiv/attrlog/Demuxer.h>
+
+namespace Kiv::NboAttrLog {
+
+Attribute const & Receiver::attribute( Place p ) const { return *self_.type_.logged[ p ]; }
+Members & Receiver::members( Place p ) const { return self_.entity_.members( attribute( p ) ); }
+
+namespace {
+
+// The identifier of a removed member is that of its collection, negated.
+AttributeId positive( AttributeId id ) {
+   return static_cast< AttributeId >( id < 0 ? 0u - id : id );
+}
+
+// A peer's key may have more to it than is known here.
+void passKey( In & in, std::size_t behindKey ) {
+   if( in.rest().size() > behindKey ) in.nextBytes( in.rest().size() - behindKey );
+}
+
+} // namespace
+
+void Receiver::handle( AttributeId id, In & in, bool answer ) {
+   if( active_ ) throwInternalException( "entity reactor is already active" );
+   Ptr< Adapter > self = &self_;
+   Ptr< Entity > entity = self_.notifier();
+   if( !entity ) return;
+   active_ = true;
+   OnExit done{ [ this ] { active_ = false; } };
+
+   if( id == Control::syncMode ) return applySyncMode( in );
+   if( id == Control::marker ) return applyMarker( in );
+   if( id == Control::due ) return applyDue( in );
+   if( id == Control::kept ) {
+      kept_ = in.nextint();
+      return in.needEnd();
+   }
+   isFull_ = in.rest().size() == maxPayload;
+   std::size_t behindKey = in.rest().size(); // how much at most follows the key of a member
+   if( positive( id ) == Control::wrapped ) id = unwrap( id, in, behindKey );
+   isFinal_ = kept_ == positive( id );
+   if( isFinal_ ) kept_ = 0;
+
+   Attribute const * known = entity->info().attribute( positive( id ) );
+   if( !known && self_.knowsBaseOnly_ ) return;
+   if( !known || ( id < 0 && !known->isCollection() ) )
+      throw AttrLogRecordException( "no attribute " + std::to_string( id ) + " in " +
+                                    std::string( entity->info().name ) );
+   if( !known->isLogged ) return; // a peer may send what this end does not take
+   Attribute const & a = *known;
+   Place const p = self_.type_.place( a.id );
+
+   if( answer ) return self_.sender_.due( itemIn( p, in, id < 0 ) );
+   if( self_.flags_ & Adapter::readOnlyProxy && !a.isSetByReaders ) {
+      self_.sender_.restore( itemIn( p, in, id < 0 ) );
+      needWritable();
+   }
+   if( id > 0 && a.owns() ) return applyOwnedMember( p, in, behindKey );
+
+   Item item{ p, {} };
+   if( a.holds == Holds::references && id > 0 ) return applyReference( item, in );
+   if( a.isCollection() ) {
+      item.key = members( p ).readKey( in );
+      passKey( in, behindKey );
+   }
+   if( id < 0 ) applyRemoval( item, in );
+   else if( a.holds == Holds::value || a.holds == Holds::values ) applyValue( item, in );
+   else applyReference( item, in );
+}
+
+void Receiver::needWritable() const {
+   if( self_.flags_ & Adapter::readOnlyProxy )
+      throwInternalException(
+         "write-update from readonly proxy: " + std::string( self_.entity_.fullName() ) +
+         " peerName: " + std::string( self_.out_->demuxer()->peerName() ) );
+}
+
+// A wrapped record begins with the length of its prefix and the place where its key ends, both from
+// its start. Then come the identifiers that it may be taken for: the first that is a
+// collection of this entity's own members counts.
+AttributeId Receiver::unwrap( AttributeId id, In & in, std::size_t & behindKey ) const {
+   std::size_t const size = in.rest().size();
+   auto read = [ & ] { return size - in.rest().size(); };
+   U16 prefix = in.nextU16();
+   U16 keyEnd = in.nextU16();
+   if( prefix > size || keyEnd > size )
+      throw AttrLogRecordException( "a wrapped record's offsets" );
+   if( keyEnd ) behindKey = size - keyEnd;
+   while( read() + sizeof( AttributeId ) <= prefix ) {
+      AttributeId candidate = in.nextint();
+      Attribute const * a = self_.entity_.info().attribute( positive( candidate ) );
+      if( !a || !a->owns() ) continue;
+      in.nextBytes( prefix - read() );
+      id = candidate;
+      break;
+   }
+   if( id > 0 ) in.nextU32();
+   return id;
+}
+
+namespace {
+
+Entity & memberIn( Attribute const & attribute, Ptr< Entity > const & entity ) {
+   if( !entity ) throwNullReference( attribute );
+   if( !entity->info().is( *attribute.type ) )
+      throw AttrLogEntityException( "Entity is the wrong type" );
+   return *entity;
+}
+
+} // namespace
+
+// What a record is about.
+Item Receiver::itemIn( Place p, In & in, bool removed ) const {
+   Attribute const & a = attribute( p );
+   if( !a.isCollection() ) return { p, {} };
+   if( removed || !a.holdsByOwnKey() ) return { p, members( p ).readKey( in ) };
+   Ptr< Entity > member = a.owns() ? a.type->create( in ) : in.nextEntity();
+   return { p, members( p ).keyOf( memberIn( a, member ) ) };
+}
+
+// --- changes
+
+// Runs a change that the peer has asked for, which says whether the entity now holds what arrived.
+// If not, the peer gets what it does hold; what observers change in reaction is sent by itself.
+template< class F > void Receiver::applying( Item const & item, F change ) {
+   echo_ = { Echo::expected, item };
+   OnExit done{ [ this ] { echo_.state = Echo::none; } };
+   auto restore = [ & ] {
+      if( !isFinal_ && self_.id_ && echo_.state != Echo::changedAgain )
+         self_.sender_.restore( item );
+   };
+   try {
+      if( !change() ) restore();
+   } catch( AttrLogRecordException const & ) {
+      throw; // it holds no value at all
+   } catch( ... ) {
+      restore();
+      throw;
+   }
+}
+
+bool Receiver::isEcho( Item const & item ) {
+   if( echo_.state != Echo::none && echo_.item == item ) {
+      if( echo_.state == Echo::expected ) {
+         echo_.state = Echo::heard;
+         return true;
+      }
+      echo_.state = Echo::changedAgain;
+   }
+   if( transfer_ ) {
+      if( transfer_->root ) transfer_->items[ item ] = Transfer::changedHere;
+      else transfer_->items.erase( item );
+   }
+   return false;
+}
+
+void Receiver::applyValue( Item const & item, In & in ) {
+   std::string whole;
+   if( !isComplete( item, in, whole ) || !accepts( item ) ) return;
+   Attribute const & a = attribute( item.place );
+   applying( item, [ & ] {
+      std::string_view const arrived = in.rest();
+      Out held;
+      if( a.isCollection() ) {
+         Members & all = members( item.place );
+         all.readValue( item.key, in );
+         if( !all.has( item.key ) ) return false;
+         all.writeValue( item.key, held );
+      } else {
+         a.apply( self_.entity_, in );
+         a.encode( self_.entity_, held );
+      }
+      return held.buffer().view() == arrived;
+   } );
+}
+
+void Receiver::applyRemoval( Item const & item, In & in ) {
+   in.needEnd();
+   if( !accepts( item ) ) return;
+   applying( item, [ & ] {
+      members( item.place ).erase( item.key );
+      return !members( item.place ).has( item.key );
+   } );
+}
+
+void Receiver::applyReference( Item const & where, In & in ) {
+   Attribute const & a = attribute( where.place );
+   Demuxer & demuxer = *self_.out_->demuxer();
+   EntityId id = readId( in );
+   in.needEnd();
+   Ptr< Entity > referred = demuxer.entity( id );
+   if( id && !referred ) {
+      // it has ended here, but the peer still has it
+      if( !demuxer.isPassedOver( id ) )
+         demuxer.tell( self_.id_, Control::due, a.id, where.key.bytes );
+      return;
+   }
+   if( a.holds == Holds::reference ) {
+      if( accepts( where ) )
+         applying( where, [ & ] {
+            a.referenceIs( self_.entity_, referred.get() );
+            return a.reference( self_.entity_ ) == referred.get();
+         } );
+      return;
+   }
+   Members & all = members( where.place );
+   Entity & member = memberIn( a, referred );
+   Item item{ where.place, where.key ? where.key : all.keyOf( member ) };
+   if( accepts( item ) )
+      applying( item, [ & ] {
+         all.entityIs( item.key, member );
+         return all.entityAt( item.key ) == &member;
+      } );
+}
+
+void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
+   Demuxer & demuxer = *self_.out_->demuxer();
+   Members & all = members( p );
+   Ptr< Entity > member = attribute( p ).type->create( in );
+   passKey( in, behindKey );
+   EntityId id = readId( in );
+   in.needEnd();
+   Item const item{ p, all.keyOf( *member ) };
+   bool isLatest = accepts( item ); // else it has gone again, or another one is here
+   Ptr< Entity > present = all.entityAt( item.key );
+   auto isAlike = [ & ]( Entity const & other ) {
+      return describeArguments( other ) == describeArguments( *member );
+   };
+
+   if( !demuxer.isNew( id ) ) {
+      Ptr< Entity > known = demuxer.entity( id );
+      if( !known ) return; // it has ended
+      if( !isAlike( *known ) ) throw AttrLogEntityException( "Entity is the wrong type" );
+      member = known;
+   } else {
+      // One that the peer does not know, in the same place and made alike, is an older copy.
+      Adapter * adapter = present ? Adapter::find( *present, *self_.out_ ) : nullptr;
+      bool olderCopy = isLatest && present && !( adapter && adapter->id_ ) && isAlike( *present );
+      if( olderCopy ) {
+         argumentsAre( *present, argumentsOf( *member ) );
+         member = present;
+      }
+      // Its own records follow, so it is on the stream before anybody hears of it.
+      adapter = &demuxer.adopt( id, *member, self_.flags_ & Adapter::notificationBitMask() );
+      if( transfer_ && transfer_->root ) adapter->receiver_.expect( *transfer_->root, olderCopy );
+   }
+   if( !isLatest || member == present ) return;
+   if( present )
+      applying( item, [ & ] {
+         all.erase( item.key );
+         return true;
+      } );
+   if( all.has( item.key ) ) return; // an observer was faster
+   all.entityIs( item.key, *member );
+   applying( item, [ & ] {
+      all.announce( item.key );
+      return true;
+   } );
+}
+
+// --- transfers
+
+Receiver::Transfer & Receiver::transfer() {
+   if( !transfer_ ) transfer_ = std::make_unique< Transfer >();
+   return *transfer_;
+}
+
+void Receiver::expect( Adapter & root, bool olderCopy ) {
+   transfer().root = &root;
+   if( &root != &self_ ) root.receiver_.transfer().below.push_back( &self_ );
+   if( !olderCopy ) return;
+   Ptr< Entity > fresh = self_.out_->demuxer()->asNew( self_.entity_ );
+   for( Place p = 0; p < self_.type_.logged.size(); ++p ) {
+      if( attribute( p ).isCollection() ) noteMembers( p );
+      else if( !attribute( p ).same( self_.entity_, *fresh ) )
+         transfer().items.try_emplace( { p, {} }, Transfer::olderCopy );
+   }
+}
+
+void Receiver::noteMembers( Place p ) {
+   Members const & all = members( p );
+   for( LogKey key = all.after( {} ); key; key = all.after( key ) )
+      transfer().items.try_emplace( { p, key }, Transfer::olderCopy );
+}
+
+void Receiver::clear() {
+   pieces_.clear();
+   kept_ = 0;
+   std::unique_ptr< Transfer > last = std::move( transfer_ );
+   if( !last ) return;
+   for( Ptr< Adapter > const & adapter : last->below )
+      if( auto & t = adapter->receiver_.transfer_; t && t->root == &self_ ) t.reset();
+}
+
+// Sets back what the peer has not named, of the attributes from the first to the last.
+void Receiver::sweep( Place first, Place last ) {
+   Ptr< Entity > fresh;
+   for( Item item{ first, {} }; transfer_; ) { // until an observer takes the entity off the stream
+      auto next = transfer_->items.lower_bound( item );
+      if( next == transfer_->items.end() || next->first.place > last ) return;
+      item = next->first;
+      bool isOld = next->second == Transfer::olderCopy;
+      transfer_->items.erase( next );
+      if( !isOld ) continue;
+      if( !fresh ) fresh = self_.out_->demuxer()->asNew( self_.entity_ );
+      applying( item, [ & ] { return setBack( item, *fresh ); } );
+   }
+}
+
+bool Receiver::setBack( Item const & item, Entity const & fresh ) {
+   Attribute const & a = attribute( item.place );
+   if( a.isCollection() ) {
+      members( item.place ).erase( item.key );
+      return !members( item.place ).has( item.key );
+   }
+   if( a.holds == Holds::reference ) {
+      a.referenceIs( self_.entity_, a.reference( fresh ) );
+   } else {
+      Out value;
+      a.encode( fresh, value );
+      In in( value.buffer().view() );
+      a.apply( self_.entity_, in );
+   }
+   return a.same( self_.entity_, fresh );
+}
+
+void Receiver::settle() {
+   if( !transfer_ || !transfer_->root ) return;
+   bool mounted = transfer_->mounted;
+   std::vector< Ptr< Adapter > > all = std::move( transfer_->below );
+   all.push_back( &self_ );
+   for( Ptr< Adapter > const & adapter : all ) {
+      Receiver & r = adapter->receiver_;
+      if( !r.transfer_ || r.transfer_->root != &self_ ) continue;
+      OnExit done{ [ & ] { r.transfer_.reset(); } };
+      r.sweep( 0, KivType::maxLogged );
+   }
+   Demuxer * demuxer = self_.out_->demuxer();
+   if( mounted && self_.id_ && demuxer->onComplete ) demuxer->onComplete( self_.notifier() );
+}
+
+// Whether a value that arrives is the latest.
+bool Receiver::accepts( Item const & item ) {
+   if( !transfer_ ) return true;
+   auto found = transfer_->items.find( item );
+   if( found == transfer_->items.end() ) return true;
+   if( found->second == Transfer::changedHere && !isFinal_ ) return false;
+   transfer_->items.erase( found );
+   return true;
+}
+
+void Receiver::applyMarker( In & in ) {
+   AttributeId id = in.nextint();
+   U8 marker = in.nextU8();
+   in.needEnd();
+   Place p = self_.type_.place( id );
+   if( p == KivType::notLogged && self_.knowsBaseOnly_ ) return;
+   if( p == KivType::notLogged || marker > static_cast< U8 >( Marker::commit ) )
+      throw AttrLogRecordException( "a transaction marker for no attribute" );
+   needWritable();
+   if( marker == static_cast< U8 >( Marker::abort ) )
+      std::erase_if( pieces_, [ & ]( auto const & piece ) { return piece.first.place == p; } );
+   if( !attribute( p ).isCollection() ) return;
+   if( marker == static_cast< U8 >( Marker::begin ) ) noteMembers( p );
+   if( marker != static_cast< U8 >( Marker::commit ) ) return;
+   sweep( p, p );
+   if( transfer_ && !transfer_->root && transfer_->items.empty() ) transfer_.reset();
+}
+
+void Receiver::applySyncMode( In & in ) {
+   U32 mode = in.nextU32();
+   in.needEnd();
+   if( mode > 3 ) throwRangeException( "SyncMode" );
+   needWritable();
+   if( mode == static_cast< U32 >( SyncMode::complete ) ) return settle();
+   if( !mode ) return;
+   // Of what has just been announced it is known already what an older copy holds.
+   if( !transfer_ || transfer_->root != &self_ ) expect( self_, true );
+   transfer_->mounted = mode == static_cast< U32 >( SyncMode::mounted );
+   Demuxer & demuxer = *self_.out_->demuxer();
+   if( transfer_->mounted && demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
+}
+
+void Receiver::applyDue( In & in ) {
+   AttributeId id = in.nextint();
+   Place p = self_.type_.place( id );
+   if( p == KivType::notLogged ) throw AttrLogRecordException( "no attribute is due" );
+   if( !attribute( p ).isCollection() || attribute( p ).holds == Holds::child ||
+       !in.rest().empty() ) {
+      Item item = itemIn( p, in, true );
+      in.needEnd();
+      return self_.sender_.due( item );
+   }
+   // One of those that are no longer on the stream.
+   Members const & all = members( p );
+   for( LogKey key = all.after( {} ); key; key = all.after( key ) ) {
+      Entity * e = all.entityAt( key );
+      if( e && !e->kivNboAttrLogSa( self_.out_ ) ) self_.sender_.due( { p, key } );
+   }
+}
+
+// --- values in pieces
+
+// False while more is to come. Of a value that came in several records, "whole" holds what "in"
+// reads from then on.
+bool Receiver::isComplete( Item const & item, In & in, std::string & whole ) {
+   auto begun = pieces_.extract( item );
+   if( !isFull_ && !begun ) return true;
+   if( begun ) whole = std::move( begun.mapped() );
+   whole += in.rest();
+   if( whole.size() > maxValue ) throw AttrLogRecordException( "a value that is too long" );
+   if( isFull_ ) pieces_[ item ] = std::move( whole );
+   else in = In( whole, self_.out_->demuxer() );
+   return !isFull_;
+}
+
+} // namespace Kiv::NboAttrLog

@@ -1,0 +1,117 @@
+// What an adapter has to send of its entity: each change at once if that may be, else as soon as
+// there is room; and the whole state, when the peer does not know the entity yet.
+#pragma once
+
+#include <kiv/Collections.h>
+#include <kiv/attrlog/Record.h>
+
+#include <bitset>
+#include <set>
+
+namespace Kiv::NboAttrLog {
+
+using Adapter = Entity::KivNboAttrLogSa;
+
+// Among the logged attributes of a type.
+using Place = unsigned;
+
+// A single attribute, without a key; or the member of a collection.
+struct Item {
+   Place place;
+   LogKey key;
+   auto operator<=>( Item const & ) const = default;
+};
+
+class Sender {
+public:
+   explicit Sender( Adapter & adapter ) : self_( adapter ) {}
+   Sender( Sender const & ) = delete;
+
+   // The item has changed here.
+   void changed( Item const & );
+   // The peer does not have the item as it is here.
+   void due( Item const & );
+   // The same, because what it has sent was not accepted.
+   void restore( Item const & );
+
+   // The whole state is due, in a transfer of its own. Of what is "mounted", the peer's program
+   // hears.
+   void offer( bool mounted );
+   bool isMounted() const { return offer_.state && offer_.mounted; }
+
+   // Whether something is to be sent as soon as there is room.
+   bool isDue() const { return flow_ || offer_.state == Offer::due || offer_.state == Offer::open; }
+   // Sends what is due; false when there is no room for the rest.
+   bool pass();
+   // Ends the transfers, when all that belongs to them has been sent; false when there is no room.
+   bool settle();
+
+   // Records wait for this entity to appear on the stream.
+   bool isAwaited() const { return !awaitedBy_.empty(); }
+   void appeared();
+   // References to entities that have left the stream are due when these are back.
+   void followReferences();
+
+   // The entity has left the stream.
+   void clear();
+   // It has ended.
+   void end();
+
+private:
+   enum class Sent {
+      written, // or nothing to write
+      noRoom,
+      awaits, // an entity that the record must name: due when that is on the stream
+      never // too long for any record
+   };
+   struct Offer {
+      enum State : U8 { none, due, open, sent } state = none;
+      bool mounted = false;
+   };
+   // What is still to be sent of a collection.
+   struct CollectionOut {
+      enum : U8 { none, due, open, passed } transfer = none; // of the whole of it
+      LogKey last; // that the transfer has passed
+      std::map< LogKey, bool > dirty; // whether the peer's member goes first
+   };
+   struct Flow {
+      std::bitset< KivType::maxLogged > due;
+      std::map< Place, CollectionOut > collections;
+   };
+
+   Demuxer & demuxer() const;
+   Out & out() const;
+   Attribute const & attribute( Place ) const;
+
+   Flow & flow();
+   bool isMarked( Place p ) const { return flow_ && flow_->due[ p ]; }
+   void markState( bool whole );
+
+   Sent reach( Item const &, Entity const &, bool isArgument = false );
+   Sent reachArguments( Item const &, Entity const & );
+   void await( Item const &, Sender & );
+   void forget( Item const & );
+   bool awaits( Place ) const;
+
+   Sent announce();
+   void announced( EntityId );
+   Sent send( Item const & );
+   Sent sendCollection( Place, CollectionOut & );
+   template< class F >
+   Sent write( AttributeId, F payload, U8 fixedLength = 0, U32 announcementWord = 0 );
+   Sent sendValue( Attribute const &, LogKey const & );
+   Sent sendReference( Item const &, Entity const * );
+   Sent sendOwned( Item const &, Entity & member );
+   Sent sendRemoval( Item const & );
+   Sent sendMarker( Place, Marker );
+   Sent sendSyncMode( SyncMode );
+   Sent tooLong( AttributeId ) const;
+
+   Adapter & self_;
+   Offer offer_;
+   std::unique_ptr< Flow > flow_; // while something is due
+   std::map< Item, Sender * > awaits_;
+   std::set< std::pair< Sender *, Item > > awaitedBy_;
+};
+
+} // namespace Kiv::NboAttrLog

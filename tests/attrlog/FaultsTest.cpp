@@ -1,0 +1,393 @@
+// What went wrong once under attack, each case as small as it gets.
+#include "Link.h"
+
+#include <kiv/Module.h>
+
+#include <cerrno>
+#include <fcntl.h>
+#include <gmock/gmock.h>
+
+using namespace Interface;
+using namespace Kiv;
+using NboAttrLog::Comparison, NboAttrLog::Demuxer, NboAttrLog::Link;
+using testing::HasSubstr;
+
+namespace {
+int sendError = 0; // that the next send() fails with
+}
+// Takes the place of the system's own, for the library too.
+extern "C" ssize_t send( int socket, void const * bytes, size_t size, int flags ) {
+   if( sendError ) {
+      errno = std::exchange( sendError, 0 );
+      return -1;
+   }
+   return ::sendto( socket, bytes, size, flags, nullptr, 0 );
+}
+
+// Types with what those of the model do not have.
+namespace Shop {
+
+void registerTypes();
+
+struct LabelFields {
+   String8 text;
+   U32 price = 0;
+
+   bool operator==( LabelFields const & ) const = default;
+   static Kiv::Attributes const attributes;
+};
+using Label = Kiv::Value< LabelFields, registerTypes >;
+
+// Has to have a name, and begins with it as its title.
+class Shelf : public EntityType< Shelf, Entity > {
+public:
+   class NotifieeConst : public ObserverOf< Shelf, Entity > {
+   public:
+      virtual void onTitle() {}
+      virtual void onLabel() {}
+      virtual void onPart( String8 ) {}
+   };
+   using Notifiee = NotifieeConst;
+   using Parts = ValueMap< String8, Label >;
+
+   explicit Shelf( Name );
+
+   Name title() const { return title_; }
+   Label label() const { return label_; }
+   void titleIs( Name );
+   void labelIs( Label );
+   void partIs( String8 key, Label part ) { part_.is( key, part ); }
+   Label partDel( String8 key ) { return part_.del( key ); }
+
+   static TypeInfo const typeInfo;
+
+private:
+   Name title_;
+   Label label_;
+   Parts part_;
+};
+
+constinit Kiv::Attributes const LabelFields::attributes =
+   fields< &LabelFields::text, &LabelFields::price >;
+
+constexpr Rows rows{ std::array{
+   stored< &Shelf::title, &Shelf::titleIs, &Shelf::NotifieeConst::onTitle >( 258 ),
+   stored< &Shelf::label, &Shelf::labelIs, &Shelf::NotifieeConst::onLabel >( 259 ),
+   values< Shelf, String8, Label, &Shelf::partIs, &Shelf::partDel, &Shelf::NotifieeConst::onPart >(
+      260, "part" ) } };
+constinit TypeInfo const Shelf::typeInfo =
+   entityInfo< Shelf, Name >( rows, registerTypes, { "name" } );
+
+Shelf::Shelf( Name name ) : EntityType( name ), title_( name ), part_( *this, rows[ "part" ] ) {
+   if( name.empty() ) throw RangeException( "a shelf has a name" );
+}
+void Shelf::titleIs( Name v ) { set( rows[ "title" ], title_, v ); }
+void Shelf::labelIs( Label v ) { set( rows[ "label" ], label_, v ); }
+
+constinit Module module{ typeList< Label, Shelf > };
+void registerTypes() { module.registerTypes(); }
+
+} // namespace Shop
+
+namespace {
+
+using Shop::Shelf;
+
+// Two processes; what one offers, the other has a copy of.
+class AttrLogFaults : public testing::Test {
+protected:
+   AttrLogFaults() {
+      // not when the program starts: tests of all types of the model would take these for some
+      static ModuleStartup const startup( Shop::module );
+      sendError = 0;
+      connect();
+   }
+   void connect() {
+      link = std::make_unique< Link >();
+      for( Link::Side side : { Link::a, Link::b } )
+         ( *link )[ side ].onEntity = [ this, side ]( auto const & entity ) {
+            heard[ side ].push_back( entity );
+         };
+   }
+   template< class X > Ptr< X > offer( Ptr< X > const & entity, Link::Side from = Link::a ) {
+      ( *link )[ from ].mount( entity );
+      link->drain();
+      return copyOf( entity, from );
+   }
+   // The last that the other side has heard of.
+   template< class X > Ptr< X > copyOf( Ptr< X > const & entity, Link::Side from = Link::a ) {
+      Ptr< X > found;
+      for( auto const & e : heard[ !from ] )
+         if( Ptr typed = ptrCast< X >( e ); typed && e->name() == entity->name() ) found = typed;
+      if( !found ) throw Exception( "not offered: " + std::string( entity->name() ) );
+      return found;
+   }
+   Demuxer & a() { return ( *link )[ Link::a ]; }
+   Demuxer & b() { return ( *link )[ Link::b ]; }
+   void expectEqual( std::initializer_list< std::pair< Ptr< Entity >, Ptr< Entity > > > pairs ) {
+      link->drain();
+      Comparison differ;
+      for( auto const & [ one, other ] : pairs ) EXPECT_EQ( differ( *one, *other ), "" );
+   }
+
+   std::unique_ptr< Link > link;
+   std::vector< Ptr< Entity > > heard[ 2 ];
+};
+
+// --- the socket
+
+TEST_F( AttrLogFaults, aSendThatFailsForAMomentIsRepeated ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr copies = offer( ports );
+   for( int error : { ENOBUFS, ENOMEM, EINTR, EAGAIN } ) {
+      SCOPED_TRACE( error );
+      ports->intfConfigIs( "Ethernet1" )->l2MtuIs( error );
+      sendError = error;
+      a().handleWritable();
+      expectEqual( { { ports, copies } } );
+   }
+}
+
+TEST_F( AttrLogFaults, aSendThatFailsForGoodClosesTheConnection ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   a().mount( ports );
+   sendError = ECONNRESET;
+   a().handleWritable();
+   EXPECT_FALSE( a().outputPending() );
+   EXPECT_FALSE( a().handleReadable() );
+}
+
+TEST_F( AttrLogFaults, childProcessesDoNotKeepTheSocket ) {
+   EXPECT_TRUE( fcntl( a().socket(), F_GETFD ) & FD_CLOEXEC );
+}
+
+// --- entities that end on one side
+
+TEST_F( AttrLogFaults, aMemberAddedToWhatHasLeftTheStream ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr copies = offer( ports );
+   for( bool ends : { false, true } ) {
+      SCOPED_TRACE( ends );
+      if( ends ) ports = nullptr;
+      else a().unmount( ports );
+      Ptr added = copies->intfConfigIs( "Ethernet1" );
+      EXPECT_NO_THROW( link->drain() );
+      added->l2MtuIs( 1500 );
+      EXPECT_NO_THROW( link->drain() );
+      if( ends ) break;
+      copies->intfConfigDel( "Ethernet1" );
+      copies = offer( ports );
+   }
+}
+
+// B alone writes. The directory ends in A before it hears that it is referred to, so it is announced
+// again, and so must be what was added to it meanwhile.
+TEST_F( AttrLogFaults, whatIsAnnouncedAgainBringsItsMembers ) {
+   Ptr counters = new AllEthIntfCounterDir( "counters" );
+   Ptr refs = new AllEthIntfCounterPtrDir( "refs" );
+   counters->intfCounterDirIs( "Ethernet1" );
+   Ptr countersB = offer( counters );
+   Ptr refsB = offer( refs );
+
+   Ptr dir = countersB->intfCounterDir( "Ethernet1" );
+   countersB->intfCounterDirDel( "Ethernet1" );
+   dir->intfCounterIs( "x" );
+   refsB->intfCounterDirIs( "Ethernet1", dir );
+   expectEqual( { { counters, countersB }, { refs, refsB } } );
+   dir->intfCounter( "x" )->genIdIs( 5 );
+   expectEqual( { { counters, countersB }, { refs, refsB } } );
+}
+
+// --- setters that do not do as they are told
+
+struct Stubborn : EthIntfConfig {
+   using EthIntfConfig::EthIntfConfig;
+   void l2MtuIs( U32 v ) override { EthIntfConfig::l2MtuIs( std::min( v, 9214U ) ); }
+   void mtuIs( U32 v ) override {
+      if( v < 9214 ) EthIntfConfig::mtuIs( v );
+   }
+   void descriptionIs( String8 v ) override {
+      if( v == "no" ) throw RangeException( "no" );
+      EthIntfConfig::descriptionIs( v );
+   }
+   void requestorIs( String8 name, bool v ) override {
+      EthIntfConfig::requestorIs( name, v && name != "no" );
+   }
+   bool requestorDel( String8 name ) override {
+      return name == "kept" ? true : EthIntfConfig::requestorDel( name );
+   }
+};
+
+TEST_F( AttrLogFaults, whatASetterMadeOfAValueGoesBack ) {
+   Ptr< EthIntfConfig > config = new Stubborn( "Ethernet1" );
+   config->requestorIs( "kept", true );
+   Ptr copy = offer( config );
+   std::pair< char const *, std::function< void() > > const changes[] = {
+      { "clamped", [ & ] { copy->l2MtuIs( 20000 ); } },
+      { "clamped to what it was", [ & ] { copy->l2MtuIs( 30000 ); } },
+      { "ignored", [ & ] { copy->mtuIs( 20000 ); } },
+      { "refused", [ & ] { copy->descriptionIs( "no" ); } },
+      { "another value under the key", [ & ] { copy->requestorIs( "no", true ); } },
+      { "not removed", [ & ] { copy->requestorDel( "kept" ); } },
+   };
+   for( auto const & [ what, change ] : changes ) {
+      SCOPED_TRACE( what );
+      change();
+      try {
+         link->drain();
+      } catch( RangeException const & ) { // the program hears of it
+      }
+      expectEqual( { { config, copy } } );
+   }
+}
+
+// --- references
+
+TEST_F( AttrLogFaults, referencesFollowWhatIsMountedAgain ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr refs = new AllEthPhyIntfConfigDir( "refs" );
+   Ptr port = ports->intfConfigIs( "Ethernet1" );
+   Ptr other = new EthPhyIntfConfig( "Ethernet2" );
+   refs->intfConfigIs( port );
+   other->defaultConfigIs( port );
+   Ptr copies = offer( ports );
+   Ptr refCopies = offer( refs );
+   Ptr otherCopy = offer( other );
+   for( bool drainBetween : { false, true } ) {
+      SCOPED_TRACE( drainBetween );
+      a().unmount( ports );
+      if( drainBetween ) link->drain();
+      copies = offer( ports );
+      port->l2MtuIs( port->l2Mtu() + 1 );
+      expectEqual( { { ports, copies }, { refs, refCopies }, { other, otherCopy } } );
+   }
+}
+
+TEST_F( AttrLogFaults, aReferenceNoLongerWaitsForAnOwnerThatHasGone ) {
+   Ptr defaults = new EthPhyIntfDefaultConfigDir( "defaults" ); // never offered
+   Ptr port = new EthPhyIntfConfig( "Ethernet1" );
+   port->defaultConfigIs( defaults->defaultIntfConfigIs( "Ethernet1" ) );
+   Ptr copy = offer( port );
+   EXPECT_FALSE( copy->defaultConfig() );
+   defaults->defaultIntfConfigDel( "Ethernet1" );
+   expectEqual( { { port, copy } } );
+}
+
+// --- long values
+
+TEST_F( AttrLogFaults, everyLongValueArrives ) {
+   std::string const text( 100'000, 'x' );
+   Ptr shelf = new Shelf( "shelf" );
+   Ptr copy = offer( shelf );
+   shelf->titleIs( text );
+   shelf->labelIs( Shop::LabelFields{ text, 5 } );
+   shelf->partIs( "a", Shop::LabelFields{ text, 5 } );
+   expectEqual( { { shelf, copy } } );
+   shelf->titleIs( "" );
+   shelf->labelIs( {} );
+   shelf->partIs( "a", {} );
+   expectEqual( { { shelf, copy } } );
+}
+
+// Nobody needs to have asked for it.
+TEST_F( AttrLogFaults, whatCannotBeSentIsSaidAloud ) {
+   Ptr shelf = new Shelf( "shelf" );
+   offer( shelf );
+   std::function< void() > const changes[] = {
+      [ & ] { shelf->titleIs( std::string( ( 1 << 24 ) + 1, 'x' ) ); },
+      [ & ] { shelf->partIs( std::string( 1 << 20, 'x' ), {} ); } };
+   for( auto const & change : changes ) {
+      testing::internal::CaptureStderr();
+      std::string said;
+      try {
+         change();
+         link->drain();
+      } catch( std::exception const & e ) {
+         said = e.what();
+      }
+      said += testing::internal::GetCapturedStderr();
+      EXPECT_THAT( said, HasSubstr( "too long" ) );
+   }
+}
+
+// --- what an entity begins with
+
+TEST_F( AttrLogFaults, initialValuesAreThoseOfTheEntityItself ) {
+   Ptr shelf = new Shelf( "shelf" );
+   shelf->titleIs( "" );
+   shelf->labelIs( Shop::LabelFields{ "new", 5 } );
+   Ptr copy = offer( shelf );
+   expectEqual( { { shelf, copy } } );
+}
+
+// --- peers of another version
+
+// B gets what A has written, with the types of that name unknown to it.
+TEST_F( AttrLogFaults, aPeerThatKnowsTheBaseOnly ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   ports->intfConfigRequestIs( IntfConfigRequest( { "Ethernet1", "cli" } ), true );
+   Ptr port = ports->intfConfigIs( "Ethernet1" );
+   port->l2MtuIs( 1500 );
+   port->requestorIs( "cli", true );
+   offer( ports );
+   ports->intfConfigIs( "Ethernet2" );
+   ports->intfConfigDel( "Ethernet2" );
+   port->l2MtuIs( 1600 );
+   ports->intfConfigDel( "Ethernet1" );
+   port = nullptr;
+   link->drain();
+   auto records = link->records( Link::a );
+
+   connect();
+   heard[ Link::b ].clear();
+   for( auto record : records ) {
+      std::string_view const known = "EthPhyIntfConfigDir";
+      if( auto at = record.bytes.find( known ); at != std::string::npos )
+         record.bytes[ at ] = 'X';
+      EXPECT_NO_THROW( link->inject( Link::a, record.bytes ) ) << record.attribute;
+   }
+   ASSERT_EQ( heard[ Link::b ].size(), 1 );
+   Ptr base = ptrCast< IntfConfigDirBase >( heard[ Link::b ][ 0 ] );
+   ASSERT_TRUE( base );
+   EXPECT_TRUE( base->intfConfigRequest( IntfConfigRequest( { "Ethernet1", "cli" } ) ) );
+}
+
+// What is kept for it has an end, also when each change is about another key.
+TEST_F( AttrLogFaults, aPeerThatDoesNotRead ) {
+   Ptr port = new EthPhyIntfConfig( "Ethernet1" );
+   Ptr copy = offer( port );
+   link->records( Link::a );
+   for( int i = 0; i < 100'000; ++i ) {
+      port->requestorIs( std::to_string( i ), true );
+      port->requestorDel( std::to_string( i ) );
+      if( i % 1000 == 0 ) a().handleWritable();
+   }
+   port->requestorIs( "last", true );
+   expectEqual( { { port, copy } } );
+   EXPECT_LT( link->records( Link::a ).size(), 20'000 );
+}
+
+// --- reconnections
+
+// Two clients that call what they offer alike; the second comes when the first has gone.
+TEST_F( AttrLogFaults, copiesAreNotTakenUpByGuess ) {
+   Ptr one = new EthPhyIntfConfigDir( "ports" ), two = new EthPhyIntfConfigDir( "ports" );
+   one->intfConfigIs( "Ethernet1" );
+   Ptr copyOfOne = offer( one );
+   connect();
+   Ptr copyOfTwo = offer( two );
+   EXPECT_NE( copyOfOne, copyOfTwo );
+   EXPECT_TRUE( copyOfOne->intfConfig( "Ethernet1" ) );
+}
+
+// A program is told of what is offered to it, not of all that it refers to.
+TEST_F( AttrLogFaults, onlyWhatIsMountedIsOffered ) {
+   Ptr refs = new AllEthPhyIntfConfigDir( "refs" );
+   refs->intfConfigIs( new EthPhyIntfConfig( "Ethernet1" ) );
+   refs->intfConfig( "Ethernet1" )->defaultConfigIs( new EthPhyIntfConfig( "Ethernet2" ) );
+   Ptr copies = offer( refs );
+   EXPECT_EQ( heard[ Link::b ].size(), 1 );
+   expectEqual( { { refs, copies } } );
+}
+
+} // namespace

@@ -99,7 +99,7 @@ public:
       virtual void onCauseGroup() {}
    };
    using Notifiee = NotifieeConst;
-   using Members = Kiv::Owned< CauseIntfStatus, &CauseIntfStatus::intfId >;
+   using Members = Kiv::Owned< CauseIntfStatus, &CauseIntfStatus::intfId, double >;
    using Member = Kiv::Ptr< CauseIntfStatus >;
 
    explicit CauseStatus( Kiv::Name );

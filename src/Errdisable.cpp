@@ -13,9 +13,8 @@ constexpr Rows configRows{ std::array{
    stored< &C::recoveryInterval, &C::recoveryIntervalIs, &CN::onRecoveryInterval >( 258 ),
    constant< &C::defaultRecoveryInterval >().with( 259 ),
    values< C, String8, bool, &C::timerRecoveryEnabledIs, &C::timerRecoveryEnabledDel,
-           &CN::onTimerRecoveryEnabled >( 260, "timerRecoveryEnabled" ),
-   values< C, String8, bool, &C::disabledIs, &C::disabledDel, &CN::onDisabled >( 261,
-                                                                                 "disabled" ) } };
+           &CN::onTimerRecoveryEnabled >( 260 ),
+   values< C, String8, bool, &C::disabledIs, &C::disabledDel, &CN::onDisabled >( 261 ) } };
 
 using I = CauseIntfStatus;
 constexpr Rows intfRows{ std::array{
@@ -26,7 +25,7 @@ constexpr Rows intfRows{ std::array{
 using S = CauseStatus;
 using SN = S::NotifieeConst;
 constexpr Rows statusRows{
-   std::array{ entities< S, S::Members, &SN::onIntfStatus >( 258, "intfStatus" ),
+   std::array{ entities< S, S::Members, &SN::onIntfStatus >( 258 ),
                stored< &S::causeGroup, &S::causeGroupIs, &SN::onCauseGroup >( 259 ) } };
 
 using G = CauseGroup;
@@ -39,7 +38,7 @@ constexpr Rows groupRows{ std::array{
    stored< &G::description, &G::descriptionIs, &GN::onDescription >( 260 ),
    stored< &G::hiddenCause, &G::hiddenCauseIs, &GN::onHiddenCause >( 261 ),
    stored< &G::singleCause, &G::singleCauseIs, &GN::onSingleCause >( 262 ),
-   entities< G, G::Members, &GN::onCauseStatus >( 263, "causeStatus" ),
+   entities< G, G::Members, &GN::onCauseStatus >( 263 ),
    stored< &G::syslogEnabled, &G::syslogEnabledIs, &GN::onSyslogEnabled >( 264 ),
    stored< &G::type, &G::typeIs, &GN::onType >( 265 ),
    stored< &G::priority, &G::priorityIs, &GN::onPriority >( 266 ),

@@ -24,21 +24,19 @@ using I = IntfConfig;
 using IN = I::NotifieeConst;
 constexpr Rows intfRows{ std::array{
    fixed< &I::intfId >( 258 ),
-   values< I, String8, bool, &I::profileListIs, &I::profileListDel, &IN::onProfileList >(
-      259, "profileList" ),
+   values< I, String8, bool, &I::profileListIs, &I::profileListDel, &IN::onProfileList >( 259 ),
    stored< &I::enabled, &I::enabledIs, &IN::onEnabled >( 260 ) } };
 
 using C = Config;
 using CN = C::NotifieeConst;
-constexpr Rows configRows{
-   std::array{ bounded< &C::maxFlaps, &C::maxFlapsIs, &CN::onMaxFlaps, 1, 100 >( 258 ),
-               constant< &C::maxFlapsDefault >().with( 259 ),
-               bounded< &C::interval, &C::intervalIs, &CN::onInterval, 1, 1800 >( 260 ),
-               constant< &C::intervalDefault >().with( 261 ),
-               entities< C, C::Intfs, &CN::onIntfConfig >( 262, "intfConfig" ),
-               entities< C, C::Profiles, &CN::onProfileConfig >( 263, "profileConfig" ),
-               values< C, String8, bool, &C::defaultProfileListIs, &C::defaultProfileListDel,
-                       &CN::onDefaultProfileList >( 264, "defaultProfileList" ) } };
+constexpr Rows configRows{ std::array{
+   bounded< &C::maxFlaps, &C::maxFlapsIs, &CN::onMaxFlaps, 1, 100 >( 258 ),
+   constant< &C::maxFlapsDefault >().with( 259 ),
+   bounded< &C::interval, &C::intervalIs, &CN::onInterval, 1, 1800 >( 260 ),
+   constant< &C::intervalDefault >().with( 261 ), entities< C, C::Intfs, &CN::onIntfConfig >( 262 ),
+   entities< C, C::Profiles, &CN::onProfileConfig >( 263 ),
+   values< C, String8, bool, &C::defaultProfileListIs, &C::defaultProfileListDel,
+           &CN::onDefaultProfileList >( 264 ) } };
 
 using Types = TypeList< ProfileConfig, IntfConfig, Config >;
 KIV_TYPE_NAMES( Types );

@@ -1,7 +1,7 @@
 // A fixed number of values found by an index type, with a counter that moves with each change.
 #pragma once
 
-#include <kiv/Rows.h>
+#include <kiv/Value.h>
 
 namespace Kiv {
 
@@ -131,6 +131,7 @@ template< auto member > constexpr Attribute arrayField( std::string_view name ) 
             .keyName = "kivIndex1",
             .at = []( void * self ) -> void * { return &Field::at( self ); },
             .stored = &typeInfo< typename Field::Type >,
+            .fieldCount = fieldCount< typename Field::Class >,
             .collection = &Field::collection };
 }
 

@@ -26,7 +26,9 @@
 //
 // The numbers are positive and no base has them; Entity's own are below 258. The names at the end
 // are those of the constructor's arguments. Each is an attribute too, with a row
-// fixed< &X::intfId > unless a base has it.
+// fixed< &X::intfId > unless a base has it. The type stands in the list of its module (Module.h).
+// What the compiler can't see of this is checked when the type is first used, mostly when the
+// library is loaded.
 //
 // A collection knows its row. One that owns its members, with onPort( Ostel::IntfId ) among the
 // observer's operations:
@@ -63,13 +65,18 @@ protected:
    using B::B;
 };
 
-// The rows of one type. Neither a name that is not among them nor a number used twice compiles.
+// The rows of one type. Neither a name that is not among them nor a name or number used twice
+// compiles.
 template< std::size_t n > class Rows {
 public:
    constexpr explicit Rows( std::array< Attribute, n > rows ) : rows_( rows ), all_( rows_ ) {
-      for( Attribute const & row : rows_ )
+      for( Attribute const & row : rows_ ) {
+         if( row.id <= 0 ) throw "the number of an attribute is not positive";
          if( std::ranges::count( rows_, row.id, &Attribute::id ) > 1 )
             throw "two attributes have the same number";
+         if( std::ranges::count( rows_, row.name, &Attribute::name ) > 1 )
+            throw "two attributes have the same name";
+      }
    }
    Rows( Rows const & ) = delete;
 

@@ -2,7 +2,7 @@
 // written once. A number without a name is a legal value: it prints as its type's name and itself.
 #pragma once
 
-#include <kiv/ValueIf.h>
+#include <kiv/Builtin.h>
 
 namespace Kiv {
 

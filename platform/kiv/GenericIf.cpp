@@ -37,6 +37,14 @@ GenericIfList const & elementsOf( GenericIf const * list, Arguments const & decl
    return elements;
 }
 
+void needType( GenericIf const & offered, TypeInfo const & wanted, std::string_view name ) {
+   TypeInfo const & is = offered.type()->info;
+   if( is.is( wanted ) ) return;
+   throw TypeException( std::string( name ) + " takes a " + std::string( wanted.shortName() ) +
+                           ", not a " + std::string( is.shortName() ),
+                        is.shortName() );
+}
+
 AttributeId GenericIf::attributeId( String8 name ) const {
    if( info_.kind == TypeInfo::enumeration && name == "value" ) return 1;
    if( Attribute const * attribute = info_.attribute( name ) ) return attribute->id;
@@ -66,6 +74,7 @@ Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isCons
    Collection const & members = *attribute.collection;
    auto key = [ & ]() -> GenericIf const & {
       if( !index ) GenericIf::throwTypeException( attribute.keyName );
+      needType( *index, *attribute.key, attribute.keyName );
       return *index;
    };
    // No entity is there, or a value as good as new.
@@ -87,6 +96,7 @@ Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isCons
             key();
             if( !value && attribute.type->kind != TypeInfo::entity )
                GenericIf::throwTypeException( attribute.name );
+            if( value ) needType( *value, *attribute.type, attribute.name );
          }
          return members.insert( attribute, self, index, value );
       case Op::del: return orNew( members.remove( attribute, self, &key() ) );
@@ -125,6 +135,7 @@ Ptr< GenericIf > GenericIf::attributeOp( AttributeOp const & op,
       // only a reference can be set to nothing
       if( !value && attribute->type->kind != TypeInfo::entity )
          throwTypeException( attribute->name );
+      if( value ) needType( *value, *attribute->type, attribute->name );
       attribute->write( self, value.get() );
       return {};
    }

@@ -19,14 +19,33 @@ KivAttr::KivAttrIntrospectionFlags::KivAttrIntrospectionFlags( unsigned flags ) 
 }
 
 KivType::KivType( TypeInfo const & info, KivType * base ) : info( info ), base( base ) {
+   auto refuse = [ & ]( std::string_view attribute, std::string const & because ) {
+      throwInternalException( std::string( info.name ) + "::" + std::string( attribute ) + ' ' +
+                              because );
+   };
    std::map< AttributeId, Attribute const * > byId; // a type may declare an inherited one again
    if( base )
       for( Attribute const * a : base->attributes ) byId[ a->id ] = a;
-   for( Attribute const & a : info.own() ) byId[ a.id ] = &a;
+   for( Attribute const & a : info.own() ) {
+      Attribute const *& place = byId[ a.id ];
+      if( place && place->name != a.name )
+         refuse( a.name, "has the number of " + std::string( place->name ) );
+      place = &a;
+   }
    for( auto const & [ id, attribute ] : byId ) {
       attributes.push_back( attribute );
       if( attribute->isLogged ) logged.push_back( attribute );
    }
+   if( logged.size() > maxLogged )
+      refuse( logged.back()->name, "is one too many: " + std::to_string( maxLogged ) +
+                                      " attributes of a type can be replicated" );
+   if( info.kind == TypeInfo::entity )
+      for( Argument const & argument : info.arguments ) {
+         Attribute const * a = info.attribute( argument.name );
+         if( !a || a->type != argument.type )
+            refuse( argument.name,
+                    "is an argument of the constructor, but no attribute of the same type" );
+      }
 }
 
 unsigned KivType::place( AttributeId id ) const {
@@ -84,7 +103,7 @@ Ptr< GenericIf > KivType::genericIf( String8 const & text, bool isConst ) const 
 Ptr< KivAttr const > KivType::attr( Name const & wanted ) const {
    for( auto const & a : attributeQ )
       if( a->name == wanted ) return a;
-   return {};
+   return base ? base->attr( wanted ) : nullptr; // what every entity has is only declared there
 }
 
 void KivType::attributeQEnq( Ptr< KivAttr const > const & attribute ) {

@@ -54,7 +54,9 @@ void describe( KivType & type ) {
    for( Argument const & a : info.arguments ) type.constructorArguments.push_back( textOf( a ) );
    if( type.base ) {
       if( info.base->registerModule ) info.base->registerModule(); // complete before it is copied
-      type.attributeQ = type.base->attributeQ;
+      if( info.base != &Entity::typeInfo ) type.attributeQ = type.base->attributeQ;
+      else if( type.base->attributeQ.empty() )
+         for( Attribute const & a : info.base->own() ) declare( *type.base, a );
    }
 
    for( unsigned i = 0; i < info.enumerators.size(); ++i )
@@ -98,6 +100,7 @@ void Module::registerTypes() {
    Ptr< IntrospectionReactor > service = IntrospectionReactor::global();
    if( !service->ready ) return;
    registered = true; // first, since asking for a descriptor comes back here
+   service->listed.insert( types.begin(), types.end() );
    for( TypeInfo const * info : types ) {
       describe( *info->type() );
       service->types.push_back( info->type() );

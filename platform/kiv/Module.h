@@ -4,6 +4,8 @@
 
 #include <kiv/Value.h>
 
+#include <set>
+
 namespace Kiv {
 
 // Keeps what the modules tell. It is ready from its first use; a test can hold it back.
@@ -13,6 +15,7 @@ public:
 
    bool ready = true;
    std::vector< KivType * > types; // described so far, in order
+   std::set< TypeInfo const * > listed; // by the modules, described or about to be
 };
 
 struct Module {

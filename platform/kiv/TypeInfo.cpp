@@ -1,4 +1,4 @@
-#include <kiv/TypeInfo.h>
+#include <kiv/Module.h>
 
 namespace Kiv {
 
@@ -9,6 +9,9 @@ KivType * TypeInfo::type() const {
    if( registerModule ) registerModule();
    KivType * baseType = base ? base->type() : nullptr;
    if( *descriptor ) return *descriptor;
+   auto service = IntrospectionReactor::global();
+   if( registerModule && service->ready && !service->listed.contains( this ) )
+      throwInternalException( std::string( name ) + " is not in the list of its module" );
 
    *descriptor = new KivType( *this, baseType );
    ( *descriptor )->isNondestructingIs( true );

@@ -92,7 +92,8 @@ struct Attribute {
    // Each of the following is null where the attribute does not have it.
 
    void * ( *at )( void * self ) = nullptr; // where a value type keeps the field,
-   TypeInfo const * stored = nullptr; // and what is there
+   TypeInfo const * stored = nullptr; // what is there,
+   U8 fieldCount = 0; // and how many fields there are, if that is known
 
    // Reflection.
    Ptr< GenericIf > ( *read )( void const * self, bool isConst ) = nullptr;
@@ -138,12 +139,19 @@ struct Attribute {
    }
 };
 
-// Numbers the attributes that carry no identifier of their own, upward from the first.
+// Numbers the attributes that carry no identifier of their own, upward from the first. A table that
+// leaves out a field does not compile: it would neither be printed nor travel.
 template< std::size_t n >
 constexpr std::array< Attribute, n > numbered( AttributeId first,
                                                std::array< Attribute, n > rows ) {
-   for( Attribute & row : rows )
+   auto isField = []( Attribute const & row ) { return row.fieldCount != 0; };
+   for( Attribute & row : rows ) {
       if( row.id == Attribute::next ) row.id = first++;
+      if( isField( row ) && std::ranges::count_if( rows, isField ) != row.fieldCount )
+         throw "a field has no row";
+      if( std::ranges::count( rows, row.name, &Attribute::name ) > 1 )
+         throw "two attributes have the same name";
+   }
    return rows;
 }
 
@@ -232,9 +240,11 @@ template< auto v > constexpr std::string_view nameOf() { // of an enumerator or 
 
 template< class T > inline constinit KivType * descriptorOf = nullptr;
 
-// Specialised by each family of types. What has none cannot be an attribute: take U32 for int, and
-// String8 for std::string.
-template< class T > struct TypeInfoOf;
+// Specialised by each family of types.
+template< class T > struct TypeInfoOf {
+   static_assert( !std::is_same_v< T, T >, "no attribute has this type: take U32( 5 ) for 5, and "
+                                           "String8( text ) for a text" );
+};
 template< class T > inline constexpr TypeInfo const & typeInfo = TypeInfoOf< T >::info;
 
 template< class T > KivType * typeOf() { return typeInfo< T >.type(); }
@@ -253,6 +263,9 @@ T valueOf( GenericIf const & value ) {
    return static_cast< typename T::Pointee * >( static_cast< PtrInterface * >( entity ) );
 }
 
+// A type error that says what the attribute or argument of that name takes.
+void needType( GenericIf const & offered, TypeInfo const & wanted, std::string_view name );
+
 // The arguments, looked at in order. A type error names one that is missing; only an entity may be
 // given as none.
 template< class... A >
@@ -260,7 +273,10 @@ std::tuple< A... > argumentsFrom( GenericIfList const & list, Arguments const & 
    std::size_t place = 0;
    [[maybe_unused]] auto next = [ & ]< class T >( std::type_identity< T > ) -> T {
       std::size_t i = place++;
-      if( i < list.size() && list[ i ] ) return valueOf< T >( *list[ i ] );
+      if( i < list.size() && list[ i ] ) {
+         needType( *list[ i ], *declared[ i ].type, declared[ i ].name );
+         return valueOf< T >( *list[ i ] );
+      }
       if constexpr( isPtr< T > )
          if( i < list.size() ) return {};
       GenericIf::throwTypeException( declared[ i ].name );

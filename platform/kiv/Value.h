@@ -66,6 +66,7 @@ template< class Fields, void ( *registerModule )() >
 struct TypeInfoOf< Value< Fields, registerModule > > {
    using T = Value< Fields, registerModule >;
    static constexpr std::string_view fieldsName = qualifiedNameOf< Fields >();
+   static_assert( fieldsName.ends_with( "Fields" ), "the type takes its name from this struct" );
    static constexpr auto arguments = [] {
       if constexpr( requires { typename Fields::Argument; } )
          return Arguments{ { Argument{ "value", &typeInfo< typename Fields::Argument > } } };
@@ -104,6 +105,18 @@ template< class F, void ( *r )() > void read( In & in, Value< F, r > & value ) {
 
 // --- rows of value types
 
+// How many fields a plain struct has: with so many initial values, but no more, it can be made.
+struct AnyField {
+   template< class T > operator T() const;
+};
+template< class Fields, class... Known > consteval U8 countFields() {
+   if constexpr( requires { Fields{ Known()..., AnyField() }; } )
+      return countFields< Fields, Known..., AnyField >();
+   else return sizeof...( Known );
+}
+template< class Fields >
+inline constexpr U8 fieldCount = std::is_aggregate_v< Fields > ? countFields< Fields >() : 0;
+
 // A stored field.
 template< auto member > constexpr Attribute fixedField() {
    using Class = typename Member< decltype( member ) >::Class;
@@ -114,6 +127,7 @@ template< auto member > constexpr Attribute fixedField() {
       .type = &typeInfo< Type >,
       .at = []( void * self ) -> void * { return &( static_cast< Class * >( self )->*member ); },
       .stored = &typeInfo< Type >,
+      .fieldCount = fieldCount< Class >,
       .read =
          []( void const * self, bool isConst ) {
             return wrap( static_cast< Class const * >( self )->*member, isConst );

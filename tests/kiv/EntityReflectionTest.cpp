@@ -46,8 +46,9 @@ TEST_P( EntityTest, namesItsAttributes ) {
    for( Attribute const * a : type->attributes ) {
       EXPECT_EQ( entity->attributeString( a->id ), a->name );
       EXPECT_EQ( mutableOne->attributeString( a->id ), a->name );
-      EXPECT_EQ( type->info.attribute( mutableOne->attributeId( String8( a->name ) ) )->name,
-                 a->name );
+      AttributeId id = mutableOne->attributeId( String8( a->name ) );
+      EXPECT_EQ( type->info.attribute( id )->name, a->name );
+      EXPECT_EQ( type->attr( a->name )->id, id ) << a->name;
    }
    EXPECT_EQ( entity->attributeString( 9999 ), "unknown" );
    EXPECT_EQ( mutableOne->attributeId( "kivHasAttrLogInterface" ), 154 );
@@ -282,6 +283,21 @@ TEST( Reflection, constructsByArgumentsNameOrFullName ) {
    globalDir()->entryDel( "made" );
 
    EXPECT_EQ( typeOf< void >()->genericIf( static_cast< void * >( nullptr ), false ), nullptr );
+}
+
+TEST( Reflection, setsAttributesFromTexts ) {
+   Ptr port = new EthPhyIntfConfig( "Ethernet1" );
+   Ptr any = wrap( port );
+   auto set = [ & ]( char const * name, char const * text ) {
+      write( *any, name, any->type()->attr( name )->type->genericIf( text, false ) );
+   };
+   set( "l2Mtu", "9214" );
+   set( "linkModeLocal", "'linkModeForced10GbpsFull'" );
+   EXPECT_EQ( port->l2Mtu(), 9214 );
+   EXPECT_EQ( port->linkModeLocal(), linkModeForced10GbpsFull );
+   EXPECT_EQ( errorOf( [ & ] { set( "linkModeLocal", "'fast'" ); } ), "EthLinkMode" );
+   EXPECT_EQ( errorOf< TypeException >( [ & ] { write( *any, "l2Mtu", wrap( true ) ); } ),
+              "l2Mtu takes a U32, not a bool" );
 }
 
 TEST( Reflection, runsOperationsAlsoOnConstEntities ) {

@@ -20,6 +20,9 @@ struct PaintFields {
    static Attributes const attributes;
 };
 using Paint = Value< PaintFields, initPaints >;
+enum Forgotten : U32 { inTheList };
+KIV_ENUMERATION( Forgotten, initColours );
+
 constinit Attributes const PaintFields::attributes =
    fields< &PaintFields::colour, &PaintFields::litres >;
 
@@ -61,6 +64,49 @@ TEST( Module, registersOnceAsSoonAsTheServiceIsReady ) {
    initColours();
    EXPECT_EQ( service->types, expected );
    service->types = before; // the rest of the tests know nothing of paints
+}
+
+// What the compiler can't see in a table.
+TEST( Module, slipsInTablesAreNamedWhenTheTypeIsFirstUsed ) {
+   auto row = []( std::string_view name, AttributeId id, TypeInfo const & type ) {
+      return Attribute{ .name = name, .kind = {}, .type = &type, .id = id, .isLogged = true };
+   };
+   std::vector< std::string > names;
+   for( int i = 0; i < 128; ++i ) names.push_back( "a" + std::to_string( i ) );
+   std::vector< Attribute > many;
+   for( int i = 0; i < 128; ++i )
+      many.push_back( row( names[ i ], 258 + i, typeInfo< bool > ) );
+
+   struct {
+      std::vector< Attribute > rows;
+      Argument argument;
+      char const * error;
+   } const cases[]{
+      { { row( "size", 258, typeInfo< U32 > ) }, { "size", &typeInfo< U32 > }, "no error" },
+      { { row( "size", 130, typeInfo< U32 > ) }, {}, "Toy::Slip::size has the number of name" },
+      { { row( "size", 258, typeInfo< U16 > ) },
+        { "size", &typeInfo< U32 > },
+        "Toy::Slip::size is an argument of the constructor, but no attribute of the same type" },
+      { {},
+        { "sise", &typeInfo< U32 > },
+        "Toy::Slip::sise is an argument of the constructor, but no attribute of the same type" },
+      { many,
+        {},
+        "Toy::Slip::a127 is one too many: 128 attributes of a type can be replicated" } };
+   for( auto const & c : cases ) {
+      std::span< Attribute const > rows = c.rows;
+      TypeInfo info{ .name = "Toy::Slip",
+                     .kind = TypeInfo::entity,
+                     .size = 0,
+                     .descriptor = nullptr,
+                     .base = &Entity::typeInfo,
+                     .attributes = &rows,
+                     .arguments = { { c.argument } } };
+      EXPECT_EQ( errorOf< InternalException >( [ & ] { KivType( info, Entity::_fwkType() ); } ),
+                 c.error );
+   }
+   EXPECT_EQ( errorOf< InternalException >( [] { Toy::_fwkType_Forgotten(); } ),
+              "Toy::Forgotten is not in the list of its module" );
 }
 
 TEST( Module, laterDeclarationReplacesTheInheritedOne ) {

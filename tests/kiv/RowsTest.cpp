@@ -1,4 +1,6 @@
+// Slips in tables that must not compile.
 #include <kiv/EntityType.h>
+#include <kiv/Value.h>
 
 using namespace Kiv;
 
@@ -21,9 +23,22 @@ template< AttributeId... ids >
 concept AreRows = requires {
    typename std::bool_constant< compiles( Rows( table( ids... ) ) ) >;
 };
-
-// Slips that would read beyond the table, or mix up two attributes on the stream.
 static_assert( IsRow< 0 > && IsRow< 1 > && !IsRow< 2 > );
-static_assert( AreRows< 258, 259 > && !AreRows< 258, 258 > );
+static_assert( AreRows< 258, 259 > && !AreRows< 258, 258 > && !AreRows< 258, -259 > );
+
+struct MixFields {
+   bool flag = false;
+   String8 text;
+   U8 number = 0;
+};
+template< auto... members >
+concept AreFields = requires {
+   typename std::bool_constant< compiles( numbered( 2, std::array{ field< members >()... } ) ) >;
+};
+constexpr auto flag = &MixFields::flag;
+constexpr auto text = &MixFields::text;
+constexpr auto number = &MixFields::number;
+static_assert( AreFields< flag, text, number > );
+static_assert( !AreFields< flag, text > && !AreFields< flag, text, flag > );
 
 } // namespace

@@ -3,6 +3,9 @@
 
 namespace Kiv::NboAttrLog {
 
+Receiver::Receiver( Adapter & adapter ) : self_( adapter ) {}
+Receiver::~Receiver() = default;
+
 Attribute const & Receiver::attribute( Place p ) const { return *self_.type_.logged[ p ]; }
 Members & Receiver::members( Place p ) const { return self_.entity_.members( attribute( p ) ); }
 

@@ -7,8 +7,9 @@ namespace Kiv::NboAttrLog {
 
 class Receiver {
 public:
-   explicit Receiver( Adapter & adapter ) : self_( adapter ) {}
+   explicit Receiver( Adapter & );
    Receiver( Receiver const & ) = delete;
+   ~Receiver();
 
    // Applies a record; with "answer", applies nothing and sends what the entity holds instead.
    void handle( AttributeId, In &, bool answer );

@@ -2,7 +2,7 @@
 // auto-negotiate.
 #pragma once
 
-#include <EthIntf/Status.h>
+#include <EthIntf/EthPhyIntfStatus.h>
 #include <EthIntfCapabilities.h>
 #include <kiv/Reactor.h>
 

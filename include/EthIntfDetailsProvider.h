@@ -1,7 +1,7 @@
 // What programs that know nothing of Ethernet ask about Ethernet interfaces.
 #pragma once
 
-#include <EthIntf/Status.h>
+#include <EthIntf/EthPhyIntfStatus.h>
 #include <intf/IntfDetailsProvider.h>
 
 namespace EthIntf {

@@ -3,13 +3,12 @@
 
 namespace Interface {
 
-using X = AnegCapsResolver;
 using namespace Kiv;
 
 // Observes the capabilities for the resolver.
-class X::KivEicap : public EthIntfCapabilities::NotifieeConst {
+class AnegCapsResolver::KivEicap : public EthIntfCapabilities::NotifieeConst {
 public:
-   explicit KivEicap( X & resolver ) : resolver_( resolver ) {}
+   explicit KivEicap( AnegCapsResolver & resolver ) : resolver_( resolver ) {}
 
    void onXcvrAnegCaps() override { resolve(); }
    void onPhyAnegCaps( AutonegMode ) override { resolve(); }
@@ -20,39 +19,40 @@ private:
          resolver_.handleAnegCaps();
    }
 
-   X & resolver_;
+   AnegCapsResolver & resolver_;
 };
 
-X::AnegCapsResolver( Ptr< EthIntfCapabilities const > const & eicap,
-                     Ptr< EthPhyIntfStatus > const & epis )
+AnegCapsResolver::AnegCapsResolver( Ptr< EthIntfCapabilities const > const & eicap,
+                                    Ptr< EthPhyIntfStatus > const & epis )
    : watcher_( new KivEicap( *this ) ), epis_( epis ) {
    watcher_->notifierIs( eicap );
    handleAnegCaps();
 }
 
-X::~AnegCapsResolver() { watcher_->notifierIs( nullptr ); }
+AnegCapsResolver::~AnegCapsResolver() { watcher_->notifierIs( nullptr ); }
 
-Ptr< EthIntfCapabilities const > X::eicap() const { return watcher_->notifier(); }
+Ptr< EthIntfCapabilities const > AnegCapsResolver::eicap() const { return watcher_->notifier(); }
 
-void X::eicapIs( Ptr< EthIntfCapabilities const > const & eicap ) {
+void AnegCapsResolver::eicapIs( Ptr< EthIntfCapabilities const > const & eicap ) {
    if( eicap == this->eicap() ) return;
    watcher_->notifierIs( eicap );
    if( eicap && !kivMarkedForDeletion() ) handleAnegCaps();
 }
 
-Ptr< EthIntfCapabilities const > X::eicapDel() {
+Ptr< EthIntfCapabilities const > AnegCapsResolver::eicapDel() {
    Ptr watched = eicap();
    eicapIs( nullptr );
    return watched;
 }
 
-Ostel::IntfId X::intfId() const {
+Ostel::IntfId AnegCapsResolver::intfId() const {
    Ptr watched = eicap();
    return watched ? watched->intfId() : Ostel::IntfId();
 }
 
 namespace {
 
+using X = AnegCapsResolver;
 constexpr std::array rows = numbered(
    130, std::array{ readOnly< &X::eicap >( { 0x220101, 0x400, 2 } ),
                     readOnly< &X::epis >( AttributeKind::fixedField ), derived< &X::intfId >(),
@@ -67,8 +67,8 @@ ModuleStartup const startup( module );
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo =
-   objectInfo< X, Ptr< EthIntfCapabilities const >, Ptr< EthPhyIntfStatus > >(
+constinit TypeInfo const AnegCapsResolver::typeInfo =
+   objectInfo< AnegCapsResolver, Ptr< EthIntfCapabilities const >, Ptr< EthPhyIntfStatus > >(
       TypeInfo::reactor, &attributes, kivInitAnegCapsResolver, { "eicap", "epis" } );
 
 } // namespace Interface

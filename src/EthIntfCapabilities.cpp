@@ -3,12 +3,12 @@
 
 namespace Interface {
 
-using X = EthIntfCapabilities;
-using Dir = EthIntfCapabilitiesDir;
 using namespace Kiv;
 
 namespace {
 
+using X = EthIntfCapabilities;
+using Dir = EthIntfCapabilitiesDir;
 constexpr Rows rows{ std::array{
    fixed< &X::intfId >( 258 ),
    stored< &X::xcvrAnegCaps, &X::xcvrAnegCapsIs, &X::NotifieeConst::onXcvrAnegCaps >( 259 ),
@@ -23,21 +23,24 @@ ModuleStartup const startup( module );
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo =
-   entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntfCapabilities, { "intfId" } )
+constinit TypeInfo const EthIntfCapabilities::typeInfo =
+   entityInfo< EthIntfCapabilities, Ostel::IntfId >( rows, kivInitEthIntfCapabilities,
+                                                     { "intfId" } )
       .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
-constinit TypeInfo const Dir::typeInfo =
+constinit TypeInfo const EthIntfCapabilitiesDir::typeInfo =
    directoryInfo< Dir, 258, &Dir::NotifieeConst::onEthIntfCapabilities >(
       kivInitEthIntfCapabilities );
 
-X::EthIntfCapabilities( Ostel::IntfId intfId )
+EthIntfCapabilities::EthIntfCapabilities( Ostel::IntfId intfId )
    : EntityType( Name() ), intfId_( intfId ), phyAnegCaps_( *this, rows[ "phyAnegCaps" ] ) {}
 
-void X::xcvrAnegCapsIs( AutonegCapabilities const & caps ) {
+void EthIntfCapabilities::xcvrAnegCapsIs( AutonegCapabilities const & caps ) {
    set( rows[ "xcvrAnegCaps" ], xcvrAnegCaps_, caps );
 }
 
-Ptr< Dir > ethIntfCapabilitiesDirFactory( Name name ) { return new Dir( name ); }
+Ptr< EthIntfCapabilitiesDir > ethIntfCapabilitiesDirFactory( Name name ) {
+   return new EthIntfCapabilitiesDir( name );
+}
 
 } // namespace Interface
 

@@ -1,7 +1,7 @@
 // The directories that hold the configurations of ports by interface identifier.
 #pragma once
 
-#include <EthIntf/Config.h>
+#include <EthIntf/EthPhyIntfConfig.h>
 #include <interface/IntfConfigDir.h>
 #include <kiv/Directory.h>
 

@@ -1,7 +1,7 @@
 // What holds for the physical ports as long as they are not configured otherwise.
 #pragma once
 
-#include <EthIntf/Config.h>
+#include <EthIntf/EthPhyIntfConfig.h>
 #include <kiv/Directory.h>
 
 namespace Interface {

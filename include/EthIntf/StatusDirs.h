@@ -1,7 +1,8 @@
 // The directories that hold the reported states of ports by interface identifier.
 #pragma once
 
-#include <EthIntf/PeerStatus.h>
+#include <EthIntf/EthPhyIntfStatus.h>
+#include <EthIntf/PeerIntfStatus.h>
 #include <EthIntf/StatusLocal.h>
 #include <interface/IntfStatusDir.h>
 #include <kiv/Directory.h>

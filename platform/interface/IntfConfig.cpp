@@ -5,12 +5,12 @@ namespace Interface {
 constinit Kiv::Attributes const LoadIntervalFields::attributes =
    Kiv::fields< &LoadIntervalFields::value >;
 
-using X = IntfConfig;
-using N = X::NotifieeConst;
 using namespace Kiv;
 
 namespace {
 
+using X = IntfConfig;
+using N = X::NotifieeConst;
 constexpr Rows rows{ std::array{
    fixed< &X::intfId >( 258 ),
    stored< &X::defaultConfig, &X::defaultConfigIs, &N::onDefaultConfig >( 259 ),
@@ -29,39 +29,43 @@ constexpr Rows rows{ std::array{
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo =
-   entityInfo< X, Ostel::IntfId >( rows, kivInitInterface, { "intfId" } );
+constinit TypeInfo const IntfConfig::typeInfo =
+   entityInfo< IntfConfig, Ostel::IntfId >( rows, kivInitInterface, { "intfId" } );
 
-X::IntfConfig( Ostel::IntfId id )
+IntfConfig::IntfConfig( Ostel::IntfId id )
    : EntityType( id.stringValue() ), intfId_( id ), requestor_( *this, rows[ "requestor" ] ) {}
 
-void X::defaultConfigIs( Ptr< X const > const & v ) {
+void IntfConfig::defaultConfigIs( Ptr< IntfConfig const > const & v ) {
    set( rows[ "defaultConfig" ], defaultConfig_, v );
 }
-void X::descriptionIs( String8 v ) { set( rows[ "description" ], description_, v ); }
-void X::linkStatusLoggingIs( IntfLoggingMode v ) {
+void IntfConfig::descriptionIs( String8 v ) { set( rows[ "description" ], description_, v ); }
+void IntfConfig::linkStatusLoggingIs( IntfLoggingMode v ) {
    set( rows[ "linkStatusLogging" ], linkStatusLogging_, v );
 }
-void X::adminEnabledStateLocalIs( IntfEnabledState v ) {
+void IntfConfig::adminEnabledStateLocalIs( IntfEnabledState v ) {
    set( rows[ "adminEnabledStateLocal" ], adminEnabledStateLocal_, v );
 }
-void X::enabledStateLocalIs( IntfEnabledState v ) {
+void IntfConfig::enabledStateLocalIs( IntfEnabledState v ) {
    set( rows[ "enabledStateLocal" ], enabledStateLocal_, v );
 }
-void X::enabledStateReasonIs( String8 v ) {
+void IntfConfig::enabledStateReasonIs( String8 v ) {
    set( rows[ "enabledStateReason" ], enabledStateReason_, v );
 }
-void X::loadIntervalIs( LoadInterval v ) { set( rows[ "loadInterval" ], loadInterval_, v ); }
-void X::mtuIs( U32 v ) { set( rows[ "mtu" ], mtu_, v ); }
+void IntfConfig::loadIntervalIs( LoadInterval v ) {
+   set( rows[ "loadInterval" ], loadInterval_, v );
+}
+void IntfConfig::mtuIs( U32 v ) { set( rows[ "mtu" ], mtu_, v ); }
 
-bool X::adminEnabled() const { return effective( &X::adminEnabledStateLocal ) != shutdown; }
-void X::adminEnabledIs( bool on ) {
+bool IntfConfig::adminEnabled() const {
+   return effective( &IntfConfig::adminEnabledStateLocal ) != shutdown;
+}
+void IntfConfig::adminEnabledIs( bool on ) {
    adminEnabledStateLocalIs( on ? Interface::enabled : shutdown );
 }
-bool X::enabled() const { return effective( &X::enabledStateLocal ) != shutdown; }
-void X::enabledIs( bool on ) { enabledStateLocalIs( on ? Interface::enabled : shutdown ); }
+bool IntfConfig::enabled() const { return effective( &IntfConfig::enabledStateLocal ) != shutdown; }
+void IntfConfig::enabledIs( bool on ) { enabledStateLocalIs( on ? Interface::enabled : shutdown ); }
 
-void X::requestorIs( String8 name, bool v ) { requestor_.is( name, v ); }
-bool X::requestorDel( String8 name ) { return requestor_.del( name ); }
+void IntfConfig::requestorIs( String8 name, bool v ) { requestor_.is( name, v ); }
+bool IntfConfig::requestorDel( String8 name ) { return requestor_.del( name ); }
 
 } // namespace Interface

@@ -5,11 +5,11 @@ namespace Interface {
 constinit Kiv::Attributes const IntfConfigRequestFields::attributes =
    Kiv::fields< &IntfConfigRequestFields::intfId, &IntfConfigRequestFields::requestor >;
 
-using X = IntfConfigDirBase;
 using namespace Kiv;
 
 namespace {
 
+using X = IntfConfigDirBase;
 constexpr Rows rows{ std::array{
    values< X, IntfConfigRequest const &, bool, &X::intfConfigRequestIs, &X::intfConfigRequestDel,
            &X::NotifieeConst::onIntfConfigRequest, &X::intfConfigRequestNotify >(
@@ -17,15 +17,16 @@ constexpr Rows rows{ std::array{
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo = entityInfo< X, Name >( rows, kivInitInterface, { "name" } );
+constinit TypeInfo const IntfConfigDirBase::typeInfo =
+   entityInfo< IntfConfigDirBase, Name >( rows, kivInitInterface, { "name" } );
 
-X::IntfConfigDirBase( Name name )
+IntfConfigDirBase::IntfConfigDirBase( Name name )
    : EntityType( name ), intfConfigRequest_( *this, rows[ "intfConfigRequest" ] ) {}
 
-void X::intfConfigRequestIs( IntfConfigRequest const & request, bool v ) {
+void IntfConfigDirBase::intfConfigRequestIs( IntfConfigRequest const & request, bool v ) {
    intfConfigRequest_.is( request, v );
 }
-bool X::intfConfigRequestDel( IntfConfigRequest const & request ) {
+bool IntfConfigDirBase::intfConfigRequestDel( IntfConfigRequest const & request ) {
    return intfConfigRequest_.del( request );
 }
 

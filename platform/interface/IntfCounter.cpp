@@ -5,20 +5,19 @@ namespace Interface {
 using namespace Kiv;
 
 using S = IntfStatisticsFields;
-constinit Attributes const S::attributes =
+constinit Attributes const IntfStatisticsFields::attributes =
    fields< &S::inOctets, &S::inUcastPkts, &S::inMulticastPkts, &S::inBroadcastPkts, &S::inDiscards,
            &S::inErrors, &S::outOctets, &S::outUcastPkts, &S::outMulticastPkts,
            &S::outBroadcastPkts, &S::outDiscards, &S::outErrors, &S::lastUpdate >;
 using R = IntfRatesFields;
-constinit Attributes const R::attributes =
+constinit Attributes const IntfRatesFields::attributes =
    fields< &R::inBitsPerSecond, &R::inPktsPerSecond, &R::outBitsPerSecond, &R::outPktsPerSecond,
            &R::lastUpdate >;
 
-using X = IntfCounter;
-using N = X::NotifieeConst;
-
 namespace {
 
+using X = IntfCounter;
+using N = X::NotifieeConst;
 constexpr Rows rows{ overridable( std::array{
    stored< &X::statistics, &X::statisticsIs, &N::onStatistics >( 258 ),
    stored< &X::rates, &X::ratesIs, &N::onRates >( 272 ),
@@ -31,22 +30,27 @@ constexpr Rows dirRows{ std::array{ fixed< &IntfCounterDirBase::intfId >( 258 ) 
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo = entityInfo< X, Name >( rows, kivInitInterface, { "name" } );
+constinit TypeInfo const IntfCounter::typeInfo =
+   entityInfo< IntfCounter, Name >( rows, kivInitInterface, { "name" } );
 constinit TypeInfo const IntfCounterDirBase::typeInfo =
    entityInfo< IntfCounterDirBase, Ostel::IntfId >( dirRows, kivInitInterface, { "intfId" } );
 constinit TypeInfo const IntfCounterDirDirBase::typeInfo =
    entityInfo< IntfCounterDirDirBase, Name >( noRows, kivInitInterface, { "name" } );
 
-void X::statisticsIs( IntfStatistics const & v ) { set( rows[ "statistics" ], statistics_, v ); }
-void X::ratesIs( IntfRates const & v ) { set( rows[ "rates" ], rates_, v ); }
-void X::counterUpdateReqTimeIs( double const & v ) {
+void IntfCounter::statisticsIs( IntfStatistics const & v ) {
+   set( rows[ "statistics" ], statistics_, v );
+}
+void IntfCounter::ratesIs( IntfRates const & v ) { set( rows[ "rates" ], rates_, v ); }
+void IntfCounter::counterUpdateReqTimeIs( double const & v ) {
    set( rows[ "counterUpdateReqTime" ], counterUpdateReqTime_, v );
 }
-void X::counterRefreshTimeIs( double const & v ) {
+void IntfCounter::counterRefreshTimeIs( double const & v ) {
    set( rows[ "counterRefreshTime" ], counterRefreshTime_, v );
 }
-void X::genIdIs( U32 v ) { set( rows[ "genId" ], genId_, v ); }
-void X::linkStatusChangesIs( U32 v ) { set( rows[ "linkStatusChanges" ], linkStatusChanges_, v ); }
+void IntfCounter::genIdIs( U32 v ) { set( rows[ "genId" ], genId_, v ); }
+void IntfCounter::linkStatusChangesIs( U32 v ) {
+   set( rows[ "linkStatusChanges" ], linkStatusChanges_, v );
+}
 
 IntfCounterDirBase::IntfCounterDirBase( Ostel::IntfId intfId )
    : EntityType( intfId.stringValue() ), intfId_( intfId ) {}

@@ -5,12 +5,12 @@ namespace Interface {
 constinit Kiv::Attributes const OperStatusChangeFields::attributes =
    Kiv::fields< &OperStatusChangeFields::operStatus, &OperStatusChangeFields::time >;
 
-using X = IntfStatus;
-using N = X::NotifieeConst;
 using namespace Kiv;
 
 namespace {
 
+using X = IntfStatus;
+using N = X::NotifieeConst;
 constexpr Rows rows{ overridable( std::array{
    fixed< &X::intfId >( 258 ), stored< &X::intfConfig, &X::intfConfigIs, &N::onIntfConfig >( 259 ),
    fixed< &X::defaultConfig >( 260 ), fixed< &X::genId >( 261 ),
@@ -35,44 +35,47 @@ constexpr Rows localRows{
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo = entityInfo< X, Ostel::IntfId, Ptr< IntfConfig const >, U32 >(
-   rows, kivInitInterface, { "intfId", "defaultConfig", "genId" } );
+constinit TypeInfo const IntfStatus::typeInfo =
+   entityInfo< IntfStatus, Ostel::IntfId, Ptr< IntfConfig const >, U32 >(
+      rows, kivInitInterface, { "intfId", "defaultConfig", "genId" } );
 constinit TypeInfo const IntfStatusLocal::typeInfo =
    entityInfo< IntfStatusLocal, Ostel::IntfId >( localRows, kivInitInterface, { "intfId" } );
 
-X::IntfStatus( Ostel::IntfId intfId, Ptr< IntfConfig const > const & defaultConfig, U32 genId )
+IntfStatus::IntfStatus( Ostel::IntfId intfId, Ptr< IntfConfig const > const & defaultConfig,
+                        U32 genId )
    : EntityType( intfId.stringValue() ), intfId_( intfId ), defaultConfig_( defaultConfig ),
      genId_( genId ), forwardingModelInputs_( *this, rows[ "forwardingModelInputs" ] ) {}
 
-void X::intfConfigIs( Ptr< IntfConfig const > const & v ) {
+void IntfStatus::intfConfigIs( Ptr< IntfConfig const > const & v ) {
    set( rows[ "intfConfig" ], intfConfig_, v );
 }
-void X::deviceNameIs( Kiv::String8 v ) { set( rows[ "deviceName" ], deviceName_, v ); }
-void X::forwardingModelIs( IntfForwardingModel v ) {
+void IntfStatus::deviceNameIs( Kiv::String8 v ) { set( rows[ "deviceName" ], deviceName_, v ); }
+void IntfStatus::forwardingModelIs( IntfForwardingModel v ) {
    set( rows[ "forwardingModel" ], forwardingModel_, v );
 }
-void X::forwardingModelInputsIs( Kiv::String8 key, IntfForwardingModel value ) {
+void IntfStatus::forwardingModelInputsIs( Kiv::String8 key, IntfForwardingModel value ) {
    forwardingModelInputs_.is( key, value );
 }
-IntfForwardingModel X::forwardingModelInputsDel( Kiv::String8 key ) {
+IntfForwardingModel IntfStatus::forwardingModelInputsDel( Kiv::String8 key ) {
    return forwardingModelInputs_.del( key );
 }
-IntfForwardingModel X::forwardingModelInputsDel( ForwardingModelInputs::Iterator const & at ) {
+IntfForwardingModel
+IntfStatus::forwardingModelInputsDel( ForwardingModelInputs::Iterator const & at ) {
    return forwardingModelInputs_.del( at );
 }
-void X::forwardingModelInputsNotify( Kiv::String8 key ) const {
+void IntfStatus::forwardingModelInputsNotify( Kiv::String8 key ) const {
    forwardingModelInputs_.notify( key );
 }
-void X::mtuIs( U32 v ) { set( rows[ "mtu" ], mtu_, v ); }
-void X::maxMtuIs( U32 v ) { set( rows[ "maxMtu" ], maxMtu_, v ); }
-void X::operStatusIs( IntfOperStatus v ) { set( rows[ "operStatus" ], operStatus_, v ); }
-void X::operStatusChangeIs( IntfStatus::OperStatusChange v ) {
+void IntfStatus::mtuIs( U32 v ) { set( rows[ "mtu" ], mtu_, v ); }
+void IntfStatus::maxMtuIs( U32 v ) { set( rows[ "maxMtu" ], maxMtu_, v ); }
+void IntfStatus::operStatusIs( IntfOperStatus v ) { set( rows[ "operStatus" ], operStatus_, v ); }
+void IntfStatus::operStatusChangeIs( IntfStatus::OperStatusChange v ) {
    set( rows[ "operStatusChange" ], operStatusChange_, v );
 }
-void X::operStatusUpdatedByAgentIs( bool v ) {
+void IntfStatus::operStatusUpdatedByAgentIs( bool v ) {
    set( rows[ "operStatusUpdatedByAgent" ], operStatusUpdatedByAgent_, v );
 }
-void X::activeIs( bool v ) { set( rows[ "active" ], active_, v ); }
+void IntfStatus::activeIs( bool v ) { set( rows[ "active" ], active_, v ); }
 
 IntfStatusLocal::IntfStatusLocal( Ostel::IntfId intfId )
    : EntityType( intfId.stringValue() ), intfId_( intfId ) {}

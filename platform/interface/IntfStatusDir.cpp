@@ -2,12 +2,12 @@
 
 namespace Interface {
 
-using X = IntfStatusDirBase;
-using N = X::NotifieeConst;
 using namespace Kiv;
 
 namespace {
 
+using X = IntfStatusDirBase;
+using N = X::NotifieeConst;
 constexpr Rows rows{ overridable( std::array{
    stored< &X::genIdMarker, &X::genIdMarkerIs, &N::onGenIdMarker >( 258 ),
    delegated< &X::counterDir, &X::counterDirIs >( 259 ),
@@ -15,13 +15,16 @@ constexpr Rows rows{ overridable( std::array{
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo = entityInfo< X, Name >( rows, kivInitInterface, { "name" } );
+constinit TypeInfo const IntfStatusDirBase::typeInfo =
+   entityInfo< IntfStatusDirBase, Name >( rows, kivInitInterface, { "name" } );
 constinit TypeInfo const IntfStatusDir::typeInfo =
    entityInfo< IntfStatusDir, Name >( noRows, kivInitInterface, { "name" } );
 constinit TypeInfo const IntfStatusLocalDirBase::typeInfo =
    entityInfo< IntfStatusLocalDirBase, Name >( noRows, kivInitInterface, { "name" } );
 
-void X::genIdMarkerIs( U32 v ) { set( rows[ "genIdMarker" ], genIdMarker_, v ); }
-void X::counterDirPathIs( String8 v ) { set( rows[ "counterDirPath" ], counterDirPath_, v ); }
+void IntfStatusDirBase::genIdMarkerIs( U32 v ) { set( rows[ "genIdMarker" ], genIdMarker_, v ); }
+void IntfStatusDirBase::counterDirPathIs( String8 v ) {
+   set( rows[ "counterDirPath" ], counterDirPath_, v );
+}
 
 } // namespace Interface

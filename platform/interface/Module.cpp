@@ -1,7 +1,6 @@
 #include <interface/IntfConfigDir.h>
 #include <interface/IntfStatusDir.h>
 #include <kiv/Module.h>
-#include <vorpa/AllIntfCounterDir.h>
 
 namespace {
 
@@ -12,7 +11,7 @@ constinit Kiv::Module module{
                   IntfConfigDirBase, IntfStatistics, IntfRates, IntfCounter, IntfCounterDirBase,
                   IntfCounterDirDirBase, IntfForwardingModel, IntfOperStatus,
                   IntfStatus::OperStatusChange, IntfStatus, IntfStatusLocal, IntfStatusDirBase,
-                  IntfStatusDir, IntfStatusLocalDirBase, Vorpa::Interface::AllIntfCounterDir > };
+                  IntfStatusDir, IntfStatusLocalDirBase > };
 Kiv::ModuleStartup const startup( module );
 
 } // namespace

@@ -1,8 +1,9 @@
 // The table of the counters of all sub-interfaces.
 #pragma once
 
-#include <interface/Module.h>
 #include <kiv/EntityType.h>
+
+void kivInitVorpaInterface();
 
 namespace Vorpa::Interface {
 

@@ -4,7 +4,7 @@
 #include "CounterTrace.h"
 
 #include <EthIntf/Counter.h>
-#include <EthIntf/Status.h>
+#include <EthIntf/EthPhyIntfStatus.h>
 #include <interface/IntfStatusDir.h>
 #include <kiv/Dir.h>
 #include <vorpa/AllIntfCounterDir.h>

@@ -1,7 +1,7 @@
 // What link modes a port can run in, and which one it takes by itself.
-#include <EthIntf/Config.h>
 #include <EthIntf/CounterTrace.h>
-#include <EthIntf/Status.h>
+#include <EthIntf/EthPhyIntfConfig.h>
+#include <EthIntf/EthPhyIntfStatus.h>
 
 namespace Interface {
 

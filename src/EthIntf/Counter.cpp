@@ -32,17 +32,22 @@ constexpr Rows rows{ withStatistics< X >(
 
 } // namespace
 
-constinit TypeInfo const B::typeInfo =
-   entityInfo< B, Name >( baseRows, kivInitEthIntf, { "name" } );
-constinit TypeInfo const X::typeInfo = entityInfo< X, Name >( rows, kivInitEthIntf, { "name" } );
+constinit TypeInfo const EthIntfCounterBase::typeInfo =
+   entityInfo< EthIntfCounterBase, Name >( baseRows, kivInitEthIntf, { "name" } );
+constinit TypeInfo const EthIntfCounter::typeInfo =
+   entityInfo< EthIntfCounter, Name >( rows, kivInitEthIntf, { "name" } );
 
-void B::ethStatisticsIs( EthStatistics const & v ) {
+void EthIntfCounterBase::ethStatisticsIs( EthStatistics const & v ) {
    set( baseRows[ "ethStatistics" ], ethStatistics_, v );
 }
 
-void X::counterGenIdIs( U32 v ) const { set( rows[ "counterGenId" ], counterGenId_, v ); }
+void EthIntfCounter::counterGenIdIs( U32 v ) const {
+   set( rows[ "counterGenId" ], counterGenId_, v );
+}
 
-Ptr< B > ethIntfCounterBaseFactory( Name name ) { return new B( name ); }
-Ptr< X > ethIntfCounterFactory( Name name ) { return new X( name ); }
+Ptr< EthIntfCounterBase > ethIntfCounterBaseFactory( Name name ) {
+   return new EthIntfCounterBase( name );
+}
+Ptr< EthIntfCounter > ethIntfCounterFactory( Name name ) { return new EthIntfCounter( name ); }
 
 } // namespace Interface

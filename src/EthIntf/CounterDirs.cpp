@@ -31,23 +31,23 @@ constexpr Rows pointerRows{
 constinit TypeInfo const EthIntfCounterBaseDir::typeInfo = dirInfo< EthIntfCounterBaseDir >();
 constinit TypeInfo const EthIntfCounterDir::typeInfo =
    dirInfo< EthIntfCounterDir >().heldUnder( Kiv::typeInfo< Ostel::IntfId > );
-constinit TypeInfo const All::typeInfo =
-   entityInfo< All, Name >( allRows, kivInitEthIntf, { "name" } )
+constinit TypeInfo const AllEthIntfCounterDir::typeInfo =
+   entityInfo< AllEthIntfCounterDir, Name >( allRows, kivInitEthIntf, { "name" } )
       .withDefaultCollection( "intfCounterDir" );
-constinit TypeInfo const Pointers::typeInfo =
-   entityInfo< Pointers, Name >( pointerRows, kivInitEthIntf, { "name" } )
+constinit TypeInfo const AllEthIntfCounterPtrDir::typeInfo =
+   entityInfo< AllEthIntfCounterPtrDir, Name >( pointerRows, kivInitEthIntf, { "name" } )
       .withDefaultCollection( "intfCounterDir" );
 
-All::AllEthIntfCounterDir( Name name )
+AllEthIntfCounterDir::AllEthIntfCounterDir( Name name )
    : EntityType( name ), shmemMan_( *this, allRows[ "shmemMan" ] ),
      intfCounterDir_( *this, allRows[ "intfCounterDir" ] ) {
    shmemManIs( name, "ethIntf", 2048 );
 }
 
-Pointers::AllEthIntfCounterPtrDir( Name name )
+AllEthIntfCounterPtrDir::AllEthIntfCounterPtrDir( Name name )
    : EntityType( name ), intfCounterDir_( *this, pointerRows[ "intfCounterDir" ] ) {}
 
-void Pointers::intfCounterDirIs( Ostel::IntfId id, Dir dir ) {
+void AllEthIntfCounterPtrDir::intfCounterDirIs( Ostel::IntfId id, Dir dir ) {
    if( dir ) intfCounterDir_.is( id, dir );
    else intfCounterDirDel( id );
 }
@@ -58,7 +58,11 @@ Ptr< EthIntfCounterBaseDir > ethIntfCounterBaseDirFactory( Ostel::IntfId id ) {
 Ptr< EthIntfCounterDir > ethIntfCounterDirFactory( Ostel::IntfId id ) {
    return new EthIntfCounterDir( id );
 }
-Ptr< All > allEthIntfCounterDirFactory( Name name ) { return new All( name ); }
-Ptr< Pointers > allEthIntfCounterPtrDirFactory( Name name ) { return new Pointers( name ); }
+Ptr< AllEthIntfCounterDir > allEthIntfCounterDirFactory( Name name ) {
+   return new AllEthIntfCounterDir( name );
+}
+Ptr< AllEthIntfCounterPtrDir > allEthIntfCounterPtrDirFactory( Name name ) {
+   return new AllEthIntfCounterPtrDir( name );
+}
 
 } // namespace Interface

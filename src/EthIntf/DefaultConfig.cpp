@@ -24,23 +24,28 @@ constexpr Rows globalRows{
 
 } // namespace
 
-constinit TypeInfo const Mode::typeInfo =
-   entityInfo< Mode, XcvrType >( modeRows, kivInitEthIntf, { "xcvrType" } )
+constinit TypeInfo const XcvrModeConfig::typeInfo =
+   entityInfo< XcvrModeConfig, XcvrType >( modeRows, kivInitEthIntf, { "xcvrType" } )
       .heldUnder( Kiv::typeInfo< XcvrType > );
-constinit TypeInfo const Global::typeInfo =
-   entityInfo< Global, Name >( globalRows, kivInitEthIntf, { "name" } );
-constinit TypeInfo const Defaults::typeInfo = entityInfo< Defaults, Name >(
-   directoryRows< Defaults, 258, &Defaults::NotifieeConst::onDefaultIntfConfig >, kivInitEthIntf,
-   { "name" } );
+constinit TypeInfo const EthPhyIntfGlobalDefaultConfigDir::typeInfo =
+   entityInfo< EthPhyIntfGlobalDefaultConfigDir, Name >( globalRows, kivInitEthIntf, { "name" } );
+constinit TypeInfo const EthPhyIntfDefaultConfigDir::typeInfo =
+   entityInfo< EthPhyIntfDefaultConfigDir, Name >(
+      directoryRows< Defaults, 258, &Defaults::NotifieeConst::onDefaultIntfConfig >, kivInitEthIntf,
+      { "name" } );
 
-Ptr< Defaults > ethPhyIntfDefaultConfigDirFactory( Name name ) { return new Defaults( name ); }
+Ptr< EthPhyIntfDefaultConfigDir > ethPhyIntfDefaultConfigDirFactory( Name name ) {
+   return new EthPhyIntfDefaultConfigDir( name );
+}
 
-Global::EthPhyIntfGlobalDefaultConfigDir( Name name )
+EthPhyIntfGlobalDefaultConfigDir::EthPhyIntfGlobalDefaultConfigDir( Name name )
    : EntityType( name ), xcvrModeConfig_( *this, globalRows[ "xcvrModeConfig" ] ) {}
 
-Ptr< Global > ethPhyIntfGlobalDefaultConfigDirFactory( Name name ) { return new Global( name ); }
+Ptr< EthPhyIntfGlobalDefaultConfigDir > ethPhyIntfGlobalDefaultConfigDirFactory( Name name ) {
+   return new EthPhyIntfGlobalDefaultConfigDir( name );
+}
 
-void Global::congestionDropsLogIntervalIs( double const & v ) {
+void EthPhyIntfGlobalDefaultConfigDir::congestionDropsLogIntervalIs( double const & v ) {
    set( globalRows[ "congestionDropsLogInterval" ], congestionDropsLogInterval_, v );
 }
 
@@ -54,19 +59,19 @@ String xcvrModeToStr( XcvrMode mode ) {
    assertionFailed( "false && \"unkown xcvrMode\"", __func__ );
 }
 
-Mode::XcvrModeConfig( XcvrType type )
+XcvrModeConfig::XcvrModeConfig( XcvrType type )
    : EntityType( Name() ), xcvrType_( type ), globalMode_( defaultGlobalMode() ) {}
 
-XcvrMode Mode::defaultGlobalMode() const {
+XcvrMode XcvrModeConfig::defaultGlobalMode() const {
    switch( xcvrType_ ) {
       case qsfp: return xge4;
    }
    assertionFailed( "false && \"unknown xcvrType\"", __func__ );
 }
 
-void Mode::globalModeIs( XcvrMode mode ) { globalMode_ = XcvrModeInstance( mode ); }
+void XcvrModeConfig::globalModeIs( XcvrMode mode ) { globalMode_ = XcvrModeInstance( mode ); }
 
-void Mode::globalModeStrIs( String text ) {
+void XcvrModeConfig::globalModeStrIs( String text ) {
    for( XcvrMode mode : { xge4, xlge } )
       if( xcvrModeToStr( mode ) == text ) {
          globalModeIs( mode );

@@ -1,13 +1,13 @@
-#include <EthIntf/Config.h>
+#include <EthIntf/EthIntfConfig.h>
 
 namespace Interface {
 
-using X = EthIntfConfig;
-using N = X::NotifieeConst;
 using namespace Kiv;
 
 namespace {
 
+using X = EthIntfConfig;
+using N = X::NotifieeConst;
 constexpr Rows rows{ overridable( std::array{
    stored< &X::addr, &X::addrIs, &N::onAddr >( 386 ),
    stored< &X::linkUpDebouncePeriod, &X::linkUpDebouncePeriodIs, &N::onLinkUpDebouncePeriod >(
@@ -19,18 +19,20 @@ constexpr Rows rows{ overridable( std::array{
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo =
-   entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } );
+constinit TypeInfo const EthIntfConfig::typeInfo =
+   entityInfo< EthIntfConfig, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } );
 
-Ptr< X > ethIntfConfigFactory( Ostel::IntfId intfId ) { return new X( intfId ); }
+Ptr< EthIntfConfig > ethIntfConfigFactory( Ostel::IntfId intfId ) {
+   return new EthIntfConfig( intfId );
+}
 
-void X::addrIs( Ostel::EthAddr const & v ) { set( rows[ "addr" ], addr_, v ); }
-void X::linkUpDebouncePeriodIs( U32 v ) {
+void EthIntfConfig::addrIs( Ostel::EthAddr const & v ) { set( rows[ "addr" ], addr_, v ); }
+void EthIntfConfig::linkUpDebouncePeriodIs( U32 v ) {
    set( rows[ "linkUpDebouncePeriod" ], linkUpDebouncePeriod_, v );
 }
-void X::linkDownDebouncePeriodIs( U32 v ) {
+void EthIntfConfig::linkDownDebouncePeriodIs( U32 v ) {
    set( rows[ "linkDownDebouncePeriod" ], linkDownDebouncePeriod_, v );
 }
-void X::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
+void EthIntfConfig::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
 
 } // namespace Interface

@@ -1,13 +1,13 @@
-#include <EthIntf/Status.h>
+#include <EthIntf/EthIntfStatus.h>
 
 namespace Interface {
 
-using X = EthIntfStatus;
-using N = X::NotifieeConst;
 using namespace Kiv;
 
 namespace {
 
+using X = EthIntfStatus;
+using N = X::NotifieeConst;
 constexpr Rows rows{ overridable( std::array{
    stored< &X::addr, &X::addrIs, &N::onAddr >( 386 ),
    stored< &X::routedAddr, &X::routedAddrIs, &N::onRoutedAddr >( 387 ),
@@ -35,59 +35,72 @@ constexpr Rows rows{ overridable( std::array{
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo = entityInfo< X, Ostel::IntfId, Ptr< IntfConfig const >, U32 >(
-   rows, kivInitEthIntf, { "intfId", "defaultConfig", "genId" } );
+constinit TypeInfo const EthIntfStatus::typeInfo =
+   entityInfo< EthIntfStatus, Ostel::IntfId, Ptr< IntfConfig const >, U32 >(
+      rows, kivInitEthIntf, { "intfId", "defaultConfig", "genId" } );
 
-X::EthIntfStatus( Ostel::IntfId intfId, Ptr< IntfConfig const > const & defaultConfig, U32 genId )
+EthIntfStatus::EthIntfStatus( Ostel::IntfId intfId, Ptr< IntfConfig const > const & defaultConfig,
+                              U32 genId )
    : EntityType( intfId, defaultConfig, genId ),
      macLayerAdditionalStatus_( *this, rows[ "macLayerAdditionalStatus" ] ) {}
 
-void X::addrIs( Ostel::EthAddr const & v ) { set( rows[ "addr" ], addr_, v ); }
-void X::routedAddrIs( Ostel::EthAddr const & v ) { set( rows[ "routedAddr" ], routedAddr_, v ); }
-void X::rawLinkStatusIs( LinkStatus v ) { set( rows[ "rawLinkStatus" ], rawLinkStatus_, v ); }
-void X::linkStatusIs( LinkStatus v ) { set( rows[ "linkStatus" ], linkStatus_, v ); }
-void X::lastLinkStatusChangeTimeIs( double const & v ) {
+void EthIntfStatus::addrIs( Ostel::EthAddr const & v ) { set( rows[ "addr" ], addr_, v ); }
+void EthIntfStatus::routedAddrIs( Ostel::EthAddr const & v ) {
+   set( rows[ "routedAddr" ], routedAddr_, v );
+}
+void EthIntfStatus::rawLinkStatusIs( LinkStatus v ) {
+   set( rows[ "rawLinkStatus" ], rawLinkStatus_, v );
+}
+void EthIntfStatus::linkStatusIs( LinkStatus v ) { set( rows[ "linkStatus" ], linkStatus_, v ); }
+void EthIntfStatus::lastLinkStatusChangeTimeIs( double const & v ) {
    set( rows[ "lastLinkStatusChangeTime" ], lastLinkStatusChangeTime_, v );
 }
-void X::linkStatusChangesIs( U32 v ) { set( rows[ "linkStatusChanges" ], linkStatusChanges_, v ); }
-void X::portIdIs( EthPortId v ) { set( rows[ "portId" ], portId_, v ); }
-void X::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
-void X::macRxRemoteFaultIs( bool v ) { set( rows[ "macRxRemoteFault" ], macRxRemoteFault_, v ); }
-void X::macRxRemoteFaultChangesIs( U32 v ) {
+void EthIntfStatus::linkStatusChangesIs( U32 v ) {
+   set( rows[ "linkStatusChanges" ], linkStatusChanges_, v );
+}
+void EthIntfStatus::portIdIs( EthPortId v ) { set( rows[ "portId" ], portId_, v ); }
+void EthIntfStatus::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
+void EthIntfStatus::macRxRemoteFaultIs( bool v ) {
+   set( rows[ "macRxRemoteFault" ], macRxRemoteFault_, v );
+}
+void EthIntfStatus::macRxRemoteFaultChangesIs( U32 v ) {
    set( rows[ "macRxRemoteFaultChanges" ], macRxRemoteFaultChanges_, v );
 }
-void X::lastMacRxRemoteFaultChangeIs( double const & v ) {
+void EthIntfStatus::lastMacRxRemoteFaultChangeIs( double const & v ) {
    set( rows[ "lastMacRxRemoteFaultChange" ], lastMacRxRemoteFaultChange_, v );
 }
-void X::macRxLocalFaultIs( bool v ) { set( rows[ "macRxLocalFault" ], macRxLocalFault_, v ); }
-void X::macRxLocalFaultChangesIs( U32 v ) {
+void EthIntfStatus::macRxLocalFaultIs( bool v ) {
+   set( rows[ "macRxLocalFault" ], macRxLocalFault_, v );
+}
+void EthIntfStatus::macRxLocalFaultChangesIs( U32 v ) {
    set( rows[ "macRxLocalFaultChanges" ], macRxLocalFaultChanges_, v );
 }
-void X::lastMacRxLocalFaultChangeIs( double const & v ) {
+void EthIntfStatus::lastMacRxLocalFaultChangeIs( double const & v ) {
    set( rows[ "lastMacRxLocalFaultChange" ], lastMacRxLocalFaultChange_, v );
 }
-void X::macLayerAdditionalStatusIs( Kiv::String8 key, Kiv::String8 value ) {
+void EthIntfStatus::macLayerAdditionalStatusIs( Kiv::String8 key, Kiv::String8 value ) {
    macLayerAdditionalStatus_.is( key, value );
 }
-Kiv::String8 X::macLayerAdditionalStatusDel( Kiv::String8 key ) {
+Kiv::String8 EthIntfStatus::macLayerAdditionalStatusDel( Kiv::String8 key ) {
    return macLayerAdditionalStatus_.del( key );
 }
-Kiv::String8 X::macLayerAdditionalStatusDel( MacLayerAdditionalStatus::Iterator const & at ) {
+Kiv::String8
+EthIntfStatus::macLayerAdditionalStatusDel( MacLayerAdditionalStatus::Iterator const & at ) {
    return at ? macLayerAdditionalStatusDel( at.key() ) : Kiv::String8();
 }
 // Through the deletion by iterator, which derived types may override.
-void X::macLayerAdditionalStatusDelAll() {
+void EthIntfStatus::macLayerAdditionalStatusDelAll() {
    Ptr self = this;
    for( auto at = macLayerAdditionalStatus_.begin(); at; ++at ) macLayerAdditionalStatusDel( at );
 }
-void X::macLayerAdditionalStatusNotify( Kiv::String8 key ) const {
+void EthIntfStatus::macLayerAdditionalStatusNotify( Kiv::String8 key ) const {
    macLayerAdditionalStatus_.notify( key );
 }
 
-U32 X::macRxRemoteFaultChangesInc( U32 by ) {
+U32 EthIntfStatus::macRxRemoteFaultChangesInc( U32 by ) {
    return increase( rows[ "macRxRemoteFaultChanges" ], macRxRemoteFaultChanges_, by );
 }
-U32 X::macRxLocalFaultChangesInc( U32 by ) {
+U32 EthIntfStatus::macRxLocalFaultChangesInc( U32 by ) {
    return increase( rows[ "macRxLocalFaultChanges" ], macRxLocalFaultChanges_, by );
 }
 

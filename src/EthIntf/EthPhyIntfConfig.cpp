@@ -1,13 +1,13 @@
-#include <EthIntf/Config.h>
+#include <EthIntf/EthPhyIntfConfig.h>
 
 namespace Interface {
 
-using X = EthPhyIntfConfig;
-using N = X::NotifieeConst;
 using namespace Kiv;
 
 namespace {
 
+using X = EthPhyIntfConfig;
+using N = X::NotifieeConst;
 constexpr Rows rows{ std::array{
    delegated< &X::ethDefaultConfig, &IntfConfig::defaultConfigIs >( 514 ),
    stored< &X::linkModeLocal, &X::linkModeLocalIs, &N::onLinkModeLocal >( 515 ),
@@ -38,54 +38,72 @@ constexpr Rows rows{ std::array{
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo =
-   entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } )
+constinit TypeInfo const EthPhyIntfConfig::typeInfo =
+   entityInfo< EthPhyIntfConfig, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } )
       .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
 
-Ptr< X const > X::ethDefaultConfig() const { return ptrCast< X const >( defaultConfig() ); }
-
-EthLinkMode X::linkMode() const { return effective( &X::linkModeLocal ); }
-EthLinkModeSet X::advertisedModes() const { return effective( &X::advertisedModesLocal ); }
-bool X::advertisedModesConfigured() const {
-   return effective( &X::advertisedModesConfiguredLocal );
+Ptr< EthPhyIntfConfig const > EthPhyIntfConfig::ethDefaultConfig() const {
+   return ptrCast< EthPhyIntfConfig const >( defaultConfig() );
 }
-EthFlowControlConfig X::txFlowcontrol() const { return effective( &X::txFlowcontrolLocal ); }
-EthFlowControlConfig X::rxFlowcontrol() const { return effective( &X::rxFlowcontrolLocal ); }
 
-void X::linkModeLocalIs( EthLinkMode v ) { set( rows[ "linkModeLocal" ], linkModeLocal_, v ); }
-void X::loopbackModeIs( LoopbackMode v ) { set( rows[ "loopbackMode" ], loopbackMode_, v ); }
-void X::timestampModeIs( EthTimestampMode v ) { set( rows[ "timestampMode" ], timestampMode_, v ); }
-void X::congestionDropsLoggingModeIs( IntfLoggingMode v ) {
+EthLinkMode EthPhyIntfConfig::linkMode() const {
+   return effective( &EthPhyIntfConfig::linkModeLocal );
+}
+EthLinkModeSet EthPhyIntfConfig::advertisedModes() const {
+   return effective( &EthPhyIntfConfig::advertisedModesLocal );
+}
+bool EthPhyIntfConfig::advertisedModesConfigured() const {
+   return effective( &EthPhyIntfConfig::advertisedModesConfiguredLocal );
+}
+EthFlowControlConfig EthPhyIntfConfig::txFlowcontrol() const {
+   return effective( &EthPhyIntfConfig::txFlowcontrolLocal );
+}
+EthFlowControlConfig EthPhyIntfConfig::rxFlowcontrol() const {
+   return effective( &EthPhyIntfConfig::rxFlowcontrolLocal );
+}
+
+void EthPhyIntfConfig::linkModeLocalIs( EthLinkMode v ) {
+   set( rows[ "linkModeLocal" ], linkModeLocal_, v );
+}
+void EthPhyIntfConfig::loopbackModeIs( LoopbackMode v ) {
+   set( rows[ "loopbackMode" ], loopbackMode_, v );
+}
+void EthPhyIntfConfig::timestampModeIs( EthTimestampMode v ) {
+   set( rows[ "timestampMode" ], timestampMode_, v );
+}
+void EthPhyIntfConfig::congestionDropsLoggingModeIs( IntfLoggingMode v ) {
    set( rows[ "congestionDropsLoggingMode" ], congestionDropsLoggingMode_, v );
 }
-void X::snmpDefaultLinkModeIs( EthLinkMode v ) {
+void EthPhyIntfConfig::snmpDefaultLinkModeIs( EthLinkMode v ) {
    set( rows[ "snmpDefaultLinkMode" ], snmpDefaultLinkMode_, v );
 }
-void X::unidirectionalLinkModeIs( UnidirectionalLinkMode v ) {
+void EthPhyIntfConfig::unidirectionalLinkModeIs( UnidirectionalLinkMode v ) {
    set( rows[ "unidirectionalLinkMode" ], unidirectionalLinkMode_, v );
 }
-void X::advertisedModesLocalIs( EthLinkModeSet v ) {
+void EthPhyIntfConfig::advertisedModesLocalIs( EthLinkModeSet v ) {
    set( rows[ "advertisedModesLocal" ], advertisedModesLocal_, v );
 }
-void X::advertisedModesConfiguredLocalIs( bool v ) {
+void EthPhyIntfConfig::advertisedModesConfiguredLocalIs( bool v ) {
    set( rows[ "advertisedModesConfiguredLocal" ], advertisedModesConfiguredLocal_, v );
 }
-void X::advertisedModesConfiguredForSfp1000BaseTIs( bool v ) {
+void EthPhyIntfConfig::advertisedModesConfiguredForSfp1000BaseTIs( bool v ) {
    set( rows[ "advertisedModesConfiguredForSfp1000BaseT" ],
         advertisedModesConfiguredForSfp1000BaseT_, v );
 }
-void X::txFlowcontrolLocalIs( EthFlowControlConfig v ) {
+void EthPhyIntfConfig::txFlowcontrolLocalIs( EthFlowControlConfig v ) {
    set( rows[ "txFlowcontrolLocal" ], txFlowcontrolLocal_, v );
 }
-void X::rxFlowcontrolLocalIs( EthFlowControlConfig v ) {
+void EthPhyIntfConfig::rxFlowcontrolLocalIs( EthFlowControlConfig v ) {
    set( rows[ "rxFlowcontrolLocal" ], rxFlowcontrolLocal_, v );
 }
-void X::fecEncodingConfigIs( EthFecEncodingConfigSet v ) {
+void EthPhyIntfConfig::fecEncodingConfigIs( EthFecEncodingConfigSet v ) {
    set( rows[ "fecEncodingConfig" ], fecEncodingConfig_, v );
 }
-void X::fecBypassIs( EthFecBypassMode v ) { set( rows[ "fecBypass" ], fecBypass_, v ); }
+void EthPhyIntfConfig::fecBypassIs( EthFecBypassMode v ) {
+   set( rows[ "fecBypass" ], fecBypass_, v );
+}
 
-void X::doClearAdvertisedModes() {
+void EthPhyIntfConfig::doClearAdvertisedModes() {
    Ptr self = this;
    advertisedModesConfiguredLocalIs( false );
    advertisedModesConfiguredForSfp1000BaseTIs( false );

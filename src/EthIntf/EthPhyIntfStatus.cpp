@@ -1,14 +1,14 @@
 #include <EthIntf/Counter.h>
-#include <EthIntf/Status.h>
+#include <EthIntf/EthPhyIntfStatus.h>
 
 namespace Interface {
 
-using X = EthPhyIntfStatus;
-using N = X::NotifieeConst;
 using namespace Kiv;
 
 namespace {
 
+using X = EthPhyIntfStatus;
+using N = X::NotifieeConst;
 // The base's counter, as this type sees it: reading it also finds it.
 constexpr Attribute counterRow{ .name = "counter",
                                 .kind = AttributeKind::computed,
@@ -82,112 +82,126 @@ constexpr Rows rows{ std::array{
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo =
-   entityInfo< X, Ostel::IntfId, Ptr< IntfConfig const >, U32, Ostel::EthAddr,
+constinit TypeInfo const EthPhyIntfStatus::typeInfo =
+   entityInfo< EthPhyIntfStatus, Ostel::IntfId, Ptr< IntfConfig const >, U32, Ostel::EthAddr,
                EthPhyRelativeIfindex >(
       rows, kivInitEthIntf,
       { "intfId", "defaultConfig", "genId", "burnedInAddr", "relativeIfindex" } )
       .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
 
-X::EthPhyIntfStatus( Ostel::IntfId intfId, Ptr< IntfConfig const > const & defaultConfig, U32 genId,
-                     Ostel::EthAddr const & burnedInAddr, EthPhyRelativeIfindex relativeIfindex )
+EthPhyIntfStatus::EthPhyIntfStatus( Ostel::IntfId intfId,
+                                    Ptr< IntfConfig const > const & defaultConfig, U32 genId,
+                                    Ostel::EthAddr const & burnedInAddr,
+                                    EthPhyRelativeIfindex relativeIfindex )
    : EntityType( intfId, defaultConfig, genId ), burnedInAddr_( burnedInAddr ),
      relativeIfindex_( relativeIfindex ),
      phyFecCapabilities_( *this, rows[ "phyFecCapabilities" ] ),
      mediaFecStandard_( *this, rows[ "mediaFecStandard" ] ),
      loopbackModeSupported_( *this, rows[ "loopbackModeSupported" ] ) {}
 
-Ptr< X > ethPhyIntfStatusFactory( Ostel::IntfId intfId,
-                                  Ptr< IntfConfig const > const & defaultConfig, U32 genId,
-                                  Ostel::EthAddr const & burnedInAddr,
-                                  EthPhyRelativeIfindex relativeIfindex ) {
-   return new X( intfId, defaultConfig, genId, burnedInAddr, relativeIfindex );
+Ptr< EthPhyIntfStatus > ethPhyIntfStatusFactory( Ostel::IntfId intfId,
+                                                 Ptr< IntfConfig const > const & defaultConfig,
+                                                 U32 genId, Ostel::EthAddr const & burnedInAddr,
+                                                 EthPhyRelativeIfindex relativeIfindex ) {
+   return new EthPhyIntfStatus( intfId, defaultConfig, genId, burnedInAddr, relativeIfindex );
 }
 
-void X::duplexIs( EthDuplex v ) { set( rows[ "duplex" ], duplex_, v ); }
-void X::speedIs( EthSpeed v ) { set( rows[ "speed" ], speed_, v ); }
-void X::linkModeIs( EthLinkMode v ) { set( rows[ "linkMode" ], linkMode_, v ); }
-void X::rxFlowcontrolIs( EthFlowControlStatus v ) {
+void EthPhyIntfStatus::duplexIs( EthDuplex v ) { set( rows[ "duplex" ], duplex_, v ); }
+void EthPhyIntfStatus::speedIs( EthSpeed v ) { set( rows[ "speed" ], speed_, v ); }
+void EthPhyIntfStatus::linkModeIs( EthLinkMode v ) { set( rows[ "linkMode" ], linkMode_, v ); }
+void EthPhyIntfStatus::rxFlowcontrolIs( EthFlowControlStatus v ) {
    set( rows[ "rxFlowcontrol" ], rxFlowcontrol_, v );
 }
-void X::txFlowcontrolIs( EthFlowControlStatus v ) {
+void EthPhyIntfStatus::txFlowcontrolIs( EthFlowControlStatus v ) {
    set( rows[ "txFlowcontrol" ], txFlowcontrol_, v );
 }
-void X::fecStatusIs( EthFecEncoding v ) { set( rows[ "fecStatus" ], fecStatus_, v ); }
-void X::fecBypassStatusIs( EthFecBypassMode v ) {
+void EthPhyIntfStatus::fecStatusIs( EthFecEncoding v ) {
+   set( rows[ "fecStatus" ], fecStatus_, v );
+}
+void EthPhyIntfStatus::fecBypassStatusIs( EthFecBypassMode v ) {
    set( rows[ "fecBypassStatus" ], fecBypassStatus_, v );
 }
-void X::fecBypassCapabilitiesIs( EthFecBypassCapabilitySet v ) {
+void EthPhyIntfStatus::fecBypassCapabilitiesIs( EthFecBypassCapabilitySet v ) {
    set( rows[ "fecBypassCapabilities" ], fecBypassCapabilities_, v );
 }
-void X::rawPhyLinkStatusIs( LinkStatus v ) {
+void EthPhyIntfStatus::rawPhyLinkStatusIs( LinkStatus v ) {
    set( rows[ "rawPhyLinkStatus" ], rawPhyLinkStatus_, v );
 }
-void X::loopbackModeIs( LoopbackMode v ) { set( rows[ "loopbackMode" ], loopbackMode_, v ); }
-void X::autonegCapabilitiesIs( AutonegCapabilities const & v ) {
+void EthPhyIntfStatus::loopbackModeIs( LoopbackMode v ) {
+   set( rows[ "loopbackMode" ], loopbackMode_, v );
+}
+void EthPhyIntfStatus::autonegCapabilitiesIs( AutonegCapabilities const & v ) {
    set( rows[ "autonegCapabilities" ], autonegCapabilities_, v );
 }
-void X::autonegStatusIs( AutonegStatus const & v ) {
+void EthPhyIntfStatus::autonegStatusIs( AutonegStatus const & v ) {
    set( rows[ "autonegStatus" ], autonegStatus_, v );
 }
-void X::phyAutonegCapabilitiesIs( AutonegCapabilities const & v ) {
+void EthPhyIntfStatus::phyAutonegCapabilitiesIs( AutonegCapabilities const & v ) {
    set( rows[ "phyAutonegCapabilities" ], phyAutonegCapabilities_, v );
 }
-void X::phyAutonegStatusIs( AutonegStatus const & v ) {
+void EthPhyIntfStatus::phyAutonegStatusIs( AutonegStatus const & v ) {
    set( rows[ "phyAutonegStatus" ], phyAutonegStatus_, v );
 }
-void X::linkModeCapabilitiesIs( EthLinkModeSet v ) {
+void EthPhyIntfStatus::linkModeCapabilitiesIs( EthLinkModeSet v ) {
    set( rows[ "linkModeCapabilities" ], linkModeCapabilities_, v );
 }
-void X::phyLinkModeCapabilitiesIs( EthLinkModeSet v ) {
+void EthPhyIntfStatus::phyLinkModeCapabilitiesIs( EthLinkModeSet v ) {
    set( rows[ "phyLinkModeCapabilities" ], phyLinkModeCapabilities_, v );
 }
-void X::forcedLinkModeCapabilitiesIs( EthLinkModeSet v ) {
+void EthPhyIntfStatus::forcedLinkModeCapabilitiesIs( EthLinkModeSet v ) {
    set( rows[ "forcedLinkModeCapabilities" ], forcedLinkModeCapabilities_, v );
 }
-void X::rxFlowcontrolCapabilitiesIs( EthFlowControlCapability v ) {
+void EthPhyIntfStatus::rxFlowcontrolCapabilitiesIs( EthFlowControlCapability v ) {
    set( rows[ "rxFlowcontrolCapabilities" ], rxFlowcontrolCapabilities_, v );
 }
-void X::txFlowcontrolCapabilitiesIs( EthFlowControlCapability v ) {
+void EthPhyIntfStatus::txFlowcontrolCapabilitiesIs( EthFlowControlCapability v ) {
    set( rows[ "txFlowcontrolCapabilities" ], txFlowcontrolCapabilities_, v );
 }
-void X::phySignalStatusIs( PhySignalStatus v ) {
+void EthPhyIntfStatus::phySignalStatusIs( PhySignalStatus v ) {
    set( rows[ "phySignalStatus" ], phySignalStatus_, v );
 }
-void X::extPhySignalStatusIs( PhySignalStatus v ) {
+void EthPhyIntfStatus::extPhySignalStatusIs( PhySignalStatus v ) {
    set( rows[ "extPhySignalStatus" ], extPhySignalStatus_, v );
 }
-void X::extPhyPresentIs( bool v ) { set( rows[ "extPhyPresent" ], extPhyPresent_, v ); }
-void X::xcvrPresenceIs( XcvrPresence v ) { set( rows[ "xcvrPresence" ], xcvrPresence_, v ); }
-void X::localFaultStatusIs( LocalFaultStatus v ) {
+void EthPhyIntfStatus::extPhyPresentIs( bool v ) {
+   set( rows[ "extPhyPresent" ], extPhyPresent_, v );
+}
+void EthPhyIntfStatus::xcvrPresenceIs( XcvrPresence v ) {
+   set( rows[ "xcvrPresence" ], xcvrPresence_, v );
+}
+void EthPhyIntfStatus::localFaultStatusIs( LocalFaultStatus v ) {
    set( rows[ "localFaultStatus" ], localFaultStatus_, v );
 }
-void X::localFaultStatusChangeTimeIs( double const & v ) {
+void EthPhyIntfStatus::localFaultStatusChangeTimeIs( double const & v ) {
    set( rows[ "localFaultStatusChangeTime" ], localFaultStatusChangeTime_, v );
 }
-void X::localFaultStatusChangesIs( U32 v ) {
+void EthPhyIntfStatus::localFaultStatusChangesIs( U32 v ) {
    set( rows[ "localFaultStatusChanges" ], localFaultStatusChanges_, v );
 }
-void X::txFaultStatusIs( TxFaultStatus v ) { set( rows[ "txFaultStatus" ], txFaultStatus_, v ); }
-void X::txFaultStatusChangeTimeIs( double const & v ) {
+void EthPhyIntfStatus::txFaultStatusIs( TxFaultStatus v ) {
+   set( rows[ "txFaultStatus" ], txFaultStatus_, v );
+}
+void EthPhyIntfStatus::txFaultStatusChangeTimeIs( double const & v ) {
    set( rows[ "txFaultStatusChangeTime" ], txFaultStatusChangeTime_, v );
 }
-void X::txFaultStatusChangesIs( U32 v ) {
+void EthPhyIntfStatus::txFaultStatusChangesIs( U32 v ) {
    set( rows[ "txFaultStatusChanges" ], txFaultStatusChanges_, v );
 }
-void X::timestampModeIs( EthTimestampMode v ) { set( rows[ "timestampMode" ], timestampMode_, v ); }
-void X::xcvrTypeIs( Kiv::String8 v ) { set( rows[ "xcvrType" ], xcvrType_, v ); }
-void X::unidirectionalLinkSupportedIs( bool v ) {
+void EthPhyIntfStatus::timestampModeIs( EthTimestampMode v ) {
+   set( rows[ "timestampMode" ], timestampMode_, v );
+}
+void EthPhyIntfStatus::xcvrTypeIs( Kiv::String8 v ) { set( rows[ "xcvrType" ], xcvrType_, v ); }
+void EthPhyIntfStatus::unidirectionalLinkSupportedIs( bool v ) {
    set( rows[ "unidirectionalLinkSupported" ], unidirectionalLinkSupported_, v );
 }
-void X::unidirectionalLinkModeIs( UnidirectionalLinkMode v ) {
+void EthPhyIntfStatus::unidirectionalLinkModeIs( UnidirectionalLinkMode v ) {
    set( rows[ "unidirectionalLinkMode" ], unidirectionalLinkMode_, v );
 }
 
-U32 X::localFaultStatusChangesInc( U32 by ) {
+U32 EthPhyIntfStatus::localFaultStatusChangesInc( U32 by ) {
    return increase( rows[ "localFaultStatusChanges" ], localFaultStatusChanges_, by );
 }
-U32 X::txFaultStatusChangesInc( U32 by ) {
+U32 EthPhyIntfStatus::txFaultStatusChangesInc( U32 by ) {
    return increase( rows[ "txFaultStatusChanges" ], txFaultStatusChanges_, by );
 }
 

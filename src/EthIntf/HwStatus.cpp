@@ -2,12 +2,12 @@
 
 namespace Interface {
 
-using X = HwStatus;
-using N = X::NotifieeConst;
 using namespace Kiv;
 
 namespace {
 
+using X = HwStatus;
+using N = X::NotifieeConst;
 constexpr Rows rows{ std::array{
    stored< &X::timestampSupported, &X::timestampSupportedIs, &N::onTimestampSupported >( 258 ),
    stored< &X::dropsLogDirectionSupport, &X::dropsLogDirectionSupportIs,
@@ -15,15 +15,16 @@ constexpr Rows rows{ std::array{
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo = entityInfo< X, Name >( rows, kivInitEthIntf, { "name" } );
+constinit TypeInfo const HwStatus::typeInfo =
+   entityInfo< HwStatus, Name >( rows, kivInitEthIntf, { "name" } );
 
-void X::timestampSupportedIs( bool v ) {
+void HwStatus::timestampSupportedIs( bool v ) {
    set( rows[ "timestampSupported" ], timestampSupported_, v );
 }
-void X::dropsLogDirectionSupportIs( CongestionDropsLogDirection v ) {
+void HwStatus::dropsLogDirectionSupportIs( CongestionDropsLogDirection v ) {
    set( rows[ "dropsLogDirectionSupport" ], dropsLogDirectionSupport_, v );
 }
 
-Ptr< X > hwStatusFactory( Name name ) { return new X( name ); }
+Ptr< HwStatus > hwStatusFactory( Name name ) { return new HwStatus( name ); }
 
 } // namespace Interface

@@ -1,4 +1,4 @@
-#include <EthIntf/PeerStatus.h>
+#include <EthIntf/PeerIntfStatus.h>
 
 namespace Interface {
 

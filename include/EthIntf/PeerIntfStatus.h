@@ -1,7 +1,7 @@
 // What is known of the interface at the other end of a link.
 #pragma once
 
-#include <EthIntf/Status.h>
+#include <EthIntf/EthIntfStatus.h>
 #include <EthIntfSpeedDuplex.h>
 
 namespace Interface {

@@ -13,7 +13,7 @@ constexpr Rows rows{ std::array{
    fixed< &X::intfId >( 258 ),
    stored< &X::xcvrAnegCaps, &X::xcvrAnegCapsIs, &X::NotifieeConst::onXcvrAnegCaps >( 259 ),
    values< X, AutonegMode, AutonegCapabilities, &X::phyAnegCapsIs, &X::phyAnegCapsDel,
-           &X::NotifieeConst::onPhyAnegCaps >( 260, "phyAnegCaps" ) } };
+           &X::NotifieeConst::onPhyAnegCaps >( 260 ) } };
 
 using Types = TypeList< X, Dir >;
 KIV_TYPE_NAMES( Types );

@@ -24,7 +24,7 @@ constexpr Rows rows{ std::array{
    stored< &X::enabledStateReason, &X::enabledStateReasonIs, &N::onEnabledStateReason >( 268 ),
    stored< &X::loadInterval, &X::loadIntervalIs, &N::onLoadInterval >( 271 ),
    values< X, String8, bool, &X::requestorIs, &X::requestorDel, &N::onRequestor,
-           &X::requestorNotify >( 272, "requestor" ),
+           &X::requestorNotify >( 272 ),
    stored< &X::mtu, &X::mtuIs, &N::onMtu >( 273 ) } };
 
 } // namespace

@@ -12,8 +12,7 @@ namespace {
 using X = IntfConfigDirBase;
 constexpr Rows rows{ std::array{
    values< X, IntfConfigRequest const &, bool, &X::intfConfigRequestIs, &X::intfConfigRequestDel,
-           &X::NotifieeConst::onIntfConfigRequest, &X::intfConfigRequestNotify >(
-      258, "intfConfigRequest" ) } };
+           &X::NotifieeConst::onIntfConfigRequest, &X::intfConfigRequestNotify >( 258 ) } };
 
 } // namespace
 

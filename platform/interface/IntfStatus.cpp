@@ -18,7 +18,7 @@ constexpr Rows rows{ overridable( std::array{
    stored< &X::forwardingModel, &X::forwardingModelIs, &N::onForwardingModel >( 263 ),
    values< X, Kiv::String8, IntfForwardingModel, &X::forwardingModelInputsIs,
            &X::forwardingModelInputsDel, &N::onForwardingModelInputs,
-           &X::forwardingModelInputsNotify >( 264, "forwardingModelInputs" ),
+           &X::forwardingModelInputsNotify >( 264 ),
    stored< &X::mtu, &X::mtuIs, &N::onMtu >( 265 ),
    stored< &X::maxMtu, &X::maxMtuIs, &N::onMaxMtu >( 266 ),
    stored< &X::operStatus, &X::operStatusIs, &N::onOperStatus >( 267 ),

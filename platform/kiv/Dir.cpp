@@ -5,7 +5,7 @@ namespace Kiv {
 namespace {
 
 constexpr Rows rows{
-   std::array{ entities< Dir, Dir::Entries, &Dir::NotifieeConst::onEntry >( 258, "entry" ) } };
+   std::array{ entities< Dir, Dir::Entries, &Dir::NotifieeConst::onEntry >( 258 ) } };
 
 bool isOwned( Entity const & entity ) {
    if( !entity.parent() ) return false;

@@ -18,11 +18,13 @@
 //
 // and in its source file
 //
+//    using X = EthIntfConfig; // short names for the rows
+//    using N = X::NotifieeConst;
 //    constexpr Kiv::Rows rows{ std::array{
 //       Kiv::stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 391 ), ... } };
-//    constinit Kiv::TypeInfo const X::typeInfo =
-//       Kiv::entityInfo< X, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } );
-//    void X::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
+//    constinit Kiv::TypeInfo const EthIntfConfig::typeInfo =
+//       Kiv::entityInfo< EthIntfConfig, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } );
+//    void EthIntfConfig::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
 //
 // The numbers are positive and no base has them; Entity's own are below 258. The names at the end
 // are those of the constructor's arguments. Each is an attribute too, with a row
@@ -39,8 +41,10 @@
 //    Kiv::Ptr< Port > portIs( Ostel::IntfId id ) { return port_.is( id ); }
 //    Kiv::Ptr< Port > portDel( Ostel::IntfId id ) { return port_.del( id ); }
 //
-//    Kiv::entities< X, X::Ports, &N::onPort >( 392, "port" ) // its row
-//    X::X( Ostel::IntfId id ) : EntityType( id ), port_( *this, rows[ "port" ] ) {}
+//    Kiv::entities< X, X::Ports, &N::onPort >( 392 ) // its row
+//    Switch::Switch( Ostel::IntfId id ) : EntityType( id ), port_( *this, rows[ "port" ] ) {}
+//
+// Where that is all that a type has, kiv/Directory.h does the most of it.
 #pragma once
 
 #include <kiv/Collections.h>
@@ -231,10 +235,20 @@ template< class K > std::remove_cvref_t< K > const & keyAs( void const * key ) {
    return *static_cast< std::remove_cvref_t< K > const * >( key );
 }
 
+// The name of the attribute that an observer's operation tells of: "port" for onPort.
+template< auto on >
+inline constexpr auto toldName = [] {
+   constexpr std::string_view operation = nameOf< on >();
+   std::array< char, operation.size() - 1 > name{}; // zero-terminated
+   std::ranges::copy( operation.substr( 2 ), name.begin() );
+   name[ 0 ] += 'a' - 'A';
+   return name;
+}();
+
 template< class X, class K, void ( X::NotifieeConst::*on )( K ) >
-constexpr Attribute keyed( AttributeId id, std::string_view name, Holds holds, Attribute::Kind kind,
+constexpr Attribute keyed( AttributeId id, Holds holds, Attribute::Kind kind,
                            TypeInfo const & member, std::string_view keyName ) {
-   Attribute row{ .name = name,
+   Attribute row{ .name = toldName< on >.data(),
                   .kind = kind,
                   .type = &member,
                   .id = id,
@@ -252,26 +266,15 @@ constexpr Attribute keyed( AttributeId id, std::string_view name, Holds holds, A
    return row;
 }
 
-// The name of the attribute that an observer's operation tells of: "port" for onPort.
-template< auto on >
-inline constexpr auto toldName = [] {
-   constexpr std::string_view operation = nameOf< on >();
-   std::array< char, operation.size() - 1 > name{}; // zero-terminated
-   std::ranges::copy( operation.substr( 2 ), name.begin() );
-   name[ 0 ] += 'a' - 'A';
-   return name;
-}();
-
 // C is the type of the collection, one of owned members or of references.
 template< class X, class C, void ( X::NotifieeConst::*on )( typename C::K ) >
-constexpr Attribute entities( AttributeId id, std::string_view name = toldName< on >.data() ) {
-   return keyed< X, typename C::K, on >( id, name, C::holds, C::kind, C::Member::typeInfo,
-                                         C::keyName );
+constexpr Attribute entities( AttributeId id ) {
+   return keyed< X, typename C::K, on >( id, C::holds, C::kind, C::Member::typeInfo, C::keyName );
 }
 template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K ),
           void ( X::NotifieeConst::*on )( K ), void ( X::*notify )( K ) const = nullptr >
-constexpr Attribute values( AttributeId id, std::string_view name = toldName< on >.data() ) {
-   Attribute row = keyed< X, K, on >( id, name, isPtr< V > ? Holds::keyedReferences : Holds::values,
+constexpr Attribute values( AttributeId id ) {
+   Attribute row = keyed< X, K, on >( id, isPtr< V > ? Holds::keyedReferences : Holds::values,
                                       AttributeKind::setting, Kiv::typeInfo< V >, "kiv_index" );
    row.valueIs = []( Entity & self, void const * key, void const * value ) {
       ( static_cast< X & >( self ).*is )( keyAs< K >( key ), *static_cast< V const * >( value ) );

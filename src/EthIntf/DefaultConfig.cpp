@@ -16,11 +16,10 @@ constexpr Rows modeRows{
                readOnly< &Mode::globalMode >( { 0x220145, 0x1000400, 2 } ).with( 261 ),
                delegated< &Mode::globalModeStr, &Mode::globalModeStrIs >( 262 ) } };
 
-constexpr Rows globalRows{
-   std::array{ bounded< &Global::congestionDropsLogInterval, &Global::congestionDropsLogIntervalIs,
-                        &Global::NotifieeConst::onCongestionDropsLogInterval, 0, 65535 >( 258 ),
-               entities< Global, Global::Members, &Global::NotifieeConst::onXcvrModeConfig >(
-                  259, "xcvrModeConfig" ) } };
+constexpr Rows globalRows{ std::array{
+   bounded< &Global::congestionDropsLogInterval, &Global::congestionDropsLogIntervalIs,
+            &Global::NotifieeConst::onCongestionDropsLogInterval, 0, 65535 >( 258 ),
+   entities< Global, Global::Members, &Global::NotifieeConst::onXcvrModeConfig >( 259 ) } };
 
 } // namespace
 

@@ -31,7 +31,7 @@ constexpr Rows rows{ overridable( std::array{
            &N::onLastMacRxLocalFaultChange >( 401 ),
    values< X, Kiv::String8, Kiv::String8, &X::macLayerAdditionalStatusIs,
            &X::macLayerAdditionalStatusDel, &N::onMacLayerAdditionalStatus,
-           &X::macLayerAdditionalStatusNotify >( 402, "macLayerAdditionalStatus" ) } ) };
+           &X::macLayerAdditionalStatusNotify >( 402 ) } ) };
 
 } // namespace
 

@@ -74,7 +74,7 @@ constexpr Rows rows{ std::array{
    stored< &Shelf::title, &Shelf::titleIs, &Shelf::NotifieeConst::onTitle >( 258 ),
    stored< &Shelf::label, &Shelf::labelIs, &Shelf::NotifieeConst::onLabel >( 259 ),
    values< Shelf, String8, Label, &Shelf::partIs, &Shelf::partDel, &Shelf::NotifieeConst::onPart >(
-      260, "part" ) } };
+      260 ) } };
 constinit TypeInfo const Shelf::typeInfo =
    entityInfo< Shelf, Name >( rows, registerTypes, { "name" } );
 

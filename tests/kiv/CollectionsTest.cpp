@@ -204,6 +204,8 @@ TEST( Referring, refusesNothingAndWhatIsThere ) {
 struct House : EntityType< House, Entity > {
    struct NotifieeConst : ObserverOf< House, Entity > {
       virtual void onRoom( Name ) {}
+      virtual void onCellar( Name ) {}
+      virtual void onFavourite( Name ) {}
    };
    using Rooms = Owned< Dir, &Entity::name >;
    using Favourites = Kiv::References< Dir, &Entity::name >;
@@ -217,10 +219,10 @@ struct House : EntityType< House, Entity > {
    Favourites favourite{ *this, row( "favourite" ) };
 };
 
-constexpr Rows rows{ std::array{
-   entities< House, House::Rooms, &House::NotifieeConst::onRoom >( 258, "room" ),
-   entities< House, House::Rooms, &House::NotifieeConst::onRoom >( 259, "cellar" ),
-   entities< House, House::Favourites, &House::NotifieeConst::onRoom >( 260, "favourite" ) } };
+constexpr Rows rows{
+   std::array{ entities< House, House::Rooms, &House::NotifieeConst::onRoom >( 258 ),
+               entities< House, House::Rooms, &House::NotifieeConst::onCellar >( 259 ),
+               entities< House, House::Favourites, &House::NotifieeConst::onFavourite >( 260 ) } };
 constinit TypeInfo const House::typeInfo = entityInfo< House, Name >( rows, nullptr, { "name" } );
 
 TEST( House, keepsItsRoomsWhateverElseRefersToThem ) {

@@ -126,8 +126,8 @@ Adapter & Demuxer::adopt( EntityId id, Entity & entity, U32 flags ) {
    return adapter;
 }
 
-// The entity leaves the stream, and may come back. If the peer is to know, so does all that it
-// owns.
+// The entity leaves the stream; if the peer is to know, all that it owns does so too. Else the peer
+// has said so, and sees to the references itself.
 void Demuxer::leave( Adapter & adapter, bool tellPeer ) {
    Ptr< Adapter > self = &adapter;
    Ptr< Entity > entity = adapter.notifier();
@@ -135,8 +135,10 @@ void Demuxer::leave( Adapter & adapter, bool tellPeer ) {
    if( EntityId id = std::exchange( adapter.id_, noId ) ) {
       absent_[ &adapter ] = &adapter;
       adapters_.erase( id );
-      adapter.hasLeft_ = hasLeft_ = true;
-      if( tellPeer ) tell( id, Control::ended );
+      if( tellPeer ) {
+         tell( id, Control::ended );
+         adapter.hasLeft_ = hasLeft_ = true;
+      }
    }
    adapter.sender_.clear();
    adapter.receiver_.clear();
@@ -180,11 +182,12 @@ Ptr< Entity > Demuxer::asNew( Entity const & entity ) {
 
 // --- sending
 
-void Demuxer::tell( EntityId id, AttributeId control, AttributeId about, std::string const & key ) {
+void Demuxer::tell( EntityId id, AttributeId control, std::optional< U32 > about,
+                    std::string const & key ) {
    constexpr std::size_t enough = 1 << 16; // of what a peer asks for that does not read
    if( !id || closed_ || ( control == Control::due && notices_.size() > enough ) ) return;
    Out payload;
-   if( about ) write( payload, about );
+   if( about ) write( payload, *about );
    payload.buffer().append( key );
    notices_.push_back(
       { id, control, std::string( payload.buffer().view() ), passes_ + queue_.size() } );
@@ -357,8 +360,7 @@ void Demuxer::handleFrame( std::string_view frame ) {
       leave( *adapter, false );
    } else if( attribute == Control::unmade ) {
       leave( *adapter, false );
-      Ptr< Entity > owner = entity->parent();
-      if( owner && owner->kivNboAttrLogSa( out_ ) ) schedule( *adapter );
+      adapter->sender_.comesWithOwner();
    } else {
       adapter->handleAttrDeserialization( attribute, payload );
    }

@@ -87,7 +87,8 @@ public:
    bool idle() const { return queue_.empty() && unowned_.empty() && unsettled_.empty(); }
 
    // Tells the peer something about the entity of that identifier, behind what is due now.
-   void tell( EntityId, AttributeId control, AttributeId about = 0, std::string const & key = {} );
+   void tell( EntityId, AttributeId control, std::optional< U32 > about = {},
+              std::string const & key = {} );
 
    // The entity's constructor arguments, as the peer reads them or as this end does.
    void writeArguments( Entity const &, Out & into, bool forPeer ) const;

@@ -236,16 +236,18 @@ void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
       if( !isAlike( *known ) ) throw AttrLogEntityException( "Entity is the wrong type" );
       member = known;
    } else {
-      // One that the peer does not know, in the same place and made alike, is an older copy.
-      Adapter * adapter = present ? Adapter::find( *present, *self_.out_ ) : nullptr;
-      bool olderCopy = isLatest && present && !( adapter && adapter->id_ ) && isAlike( *present );
+      // In a transfer, one that an earlier connection has left behind is taken up again.
+      bool inTransfer = transfer_ && transfer_->root;
+      bool olderCopy = isLatest && inTransfer && present &&
+                       !present->kivNboAttrLogSa( self_.out_ ) && isAlike( *present );
       if( olderCopy ) {
          argumentsAre( *present, argumentsOf( *member ) );
          member = present;
       }
       // Its own records follow, so it is on the stream before anybody hears of it.
-      adapter = &demuxer.adopt( id, *member, self_.flags_ & Adapter::notificationBitMask() );
-      if( transfer_ && transfer_->root ) adapter->receiver_.expect( *transfer_->root, olderCopy );
+      Adapter & adapter =
+         demuxer.adopt( id, *member, self_.flags_ & Adapter::notificationBitMask() );
+      if( inTransfer ) adapter.receiver_.expect( *transfer_->root, olderCopy );
    }
    if( !isLatest || member == present ) return;
    if( present )
@@ -376,11 +378,17 @@ void Receiver::applySyncMode( In & in ) {
    if( mode > 3 ) throwRangeException( "SyncMode" );
    needWritable();
    if( mode == static_cast< U32 >( SyncMode::complete ) ) return settle();
-   if( !mode ) return;
+   Demuxer & demuxer = *self_.out_->demuxer();
+   if( mode == static_cast< U32 >( SyncMode::present ) ) {
+      bool isComplete = !transfer_ || transfer_->root != &self_;
+      if( !isComplete ) transfer_->mounted = true;
+      if( demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
+      if( isComplete && self_.id_ && demuxer.onComplete ) demuxer.onComplete( self_.notifier() );
+      return;
+   }
    // Of what has just been announced it is known already what an older copy holds.
    if( !transfer_ || transfer_->root != &self_ ) expect( self_, true );
    transfer_->mounted = mode == static_cast< U32 >( SyncMode::mounted );
-   Demuxer & demuxer = *self_.out_->demuxer();
    if( transfer_->mounted && demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
 }
 

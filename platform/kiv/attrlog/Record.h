@@ -34,9 +34,12 @@ inline constexpr AttributeId kept = 140; // the next record of the attribute is 
 inline constexpr AttributeId wrapped = 144; // a member record behind a prefix to pass over
 } // namespace Control
 
-// What follows is the whole state of an entity that the peer's program has mounted, or of one that
-// others refer to; or there has been all of it.
-enum class SyncMode : U32 { complete = 1, mounted, referred };
+enum class SyncMode : U32 {
+   present, // the peer's program has mounted an entity that is on the stream already
+   complete, // all of the entity's state has been sent
+   mounted, // it follows, for an entity that the peer's program has mounted,
+   referred // or for one that others refer to
+};
 
 enum class Marker : U8 { begin, abort, commit };
 

@@ -57,6 +57,13 @@ void Sender::restore( Item const & item ) {
 }
 
 void Sender::offer( bool mounted ) {
+   if( self_.id_ && mounted ) { // the peer has it; now its program hears of it
+      offer_.mounted = true;
+      if( offer_.state == Offer::due ) return;
+      if( !offer_.state ) offer_.state = Offer::sent;
+      return demuxer().tell( self_.id_, Control::syncMode,
+                             static_cast< U32 >( SyncMode::present ) );
+   }
    offer_ = { Offer::due, mounted };
    self_.transfer_ = demuxer().transfer();
    demuxer().schedule( self_ );
@@ -123,7 +130,7 @@ void Sender::end() {
 void Sender::followReferences() {
    auto follow = [ & ]( Item const & item, Entity const * referred ) {
       Adapter * target = referred ? Adapter::find( *referred, out() ) : nullptr;
-      if( target && target->hasLeft_ && !isMarked( item.place ) ) await( item, target->sender_ );
+      if( target && target->hasLeft_ && !isMarked( item.place ) ) reach( item, *referred );
    };
    for( Place p = 0; p < self_.type_.logged.size(); ++p ) {
       Attribute const & a = attribute( p );
@@ -159,6 +166,7 @@ Sender::Sent Sender::reachArguments( Item const & item, Entity const & entity ) 
 // --- passes
 
 bool Sender::pass() {
+   if( !self_.id_ && !offer_.state && !isAwaited() ) return true; // it has left meanwhile
    if( !self_.id_ )
       if( Sent s = announce(); s != Sent::written ) return s != Sent::noRoom;
    if( self_.muted() ) return true; // the rest stays until output is on again
@@ -336,32 +344,27 @@ Sender::Sent Sender::sendSyncMode( SyncMode mode ) {
    return write( Control::syncMode, payload, sizeof( U32 ) );
 }
 
-// The entity is on the stream from now on. Its state follows at once: the peer may have a copy of
-// it only if it has been here before.
+// The entity is on the stream from now on, and its state follows at once.
 void Sender::announced( EntityId id ) {
-   bool isBack = self_.hasLeft_;
    demuxer().bind( self_, id );
-   if( !offer_.state ) {
-      if( isBack ) offer( false );
-      else markState( false );
-   }
+   if( !offer_.state ) markState( false );
    if( !pass() ) demuxer().schedule( self_ );
 }
 
-// Through the owner, if that is on the stream; else as an entity without one.
-Sender::Sent Sender::announce() {
+bool Sender::comesWithOwner() {
    Entity & entity = self_.entity_;
    Ptr< Entity > owner = entity.parent();
-   if( Adapter * adapter = owner ? Adapter::find( *owner, out() ) : nullptr;
-       adapter && adapter->id_ ) {
-      Attribute const * a = owner->info().attribute( entity.parentAttrId() );
-      if( a && a->isLogged && a->owns() ) {
-         Item item{ adapter->type_.place( a->id ), owner->members( *a ).keyOf( entity ) };
-         adapter->sender_.due( item );
-         return Sent::awaits;
-      }
-   }
+   Adapter * adapter = owner ? Adapter::find( *owner, out() ) : nullptr;
+   Attribute const * a = owner ? owner->info().attribute( entity.parentAttrId() ) : nullptr;
+   if( !adapter || !adapter->id_ || !a || !a->isLogged || !a->owns() ) return false;
+   adapter->sender_.due( { adapter->type_.place( a->id ), owner->members( *a ).keyOf( entity ) } );
+   return true;
+}
 
+// Announces the entity as one without an owner, unless that is on the stream.
+Sender::Sent Sender::announce() {
+   if( comesWithOwner() ) return Sent::awaits;
+   Entity & entity = self_.entity_;
    if( Sent s = reachArguments( { wholeEntity, {} }, entity ); s != Sent::written ) return s;
    EntityId id = demuxer().nextId();
    Sent s = write( Control::orphan, [ & ] {

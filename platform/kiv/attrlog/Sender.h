@@ -46,6 +46,8 @@ public:
    // Ends the transfers, when all that belongs to them has been sent; false when there is no room.
    bool settle();
 
+   // Has the owner announce this entity, if that is on the stream itself.
+   bool comesWithOwner();
    // Records wait for this entity to appear on the stream.
    bool isAwaited() const { return !awaitedBy_.empty(); }
    void appeared();

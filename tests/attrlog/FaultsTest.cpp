@@ -380,6 +380,43 @@ TEST_F( AttrLogFaults, copiesAreNotTakenUpByGuess ) {
    EXPECT_TRUE( copyOfOne->intfConfig( "Ethernet1" ) );
 }
 
+// Whenever that is.
+TEST_F( AttrLogFaults, aCopyMayChangeWhileItsStateArrives ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr port = ports->intfConfigIs( "Ethernet1" );
+   port->mtuIs( 1500 );
+   Ptr copies = offer( ports );
+   for( std::size_t cut = 0; cut < 600; cut += 7 ) {
+      SCOPED_TRACE( cut );
+      connect();
+      b().takeUp( copies );
+      a().mount( ports );
+      link->pass( Link::a, cut );
+      copies->intfConfig( "Ethernet1" )->l2MtuIs( cut + 1 );
+      copies->intfConfigRequestIs( IntfConfigRequest( { "Ethernet1", "B" } ), cut & 1 );
+      expectEqual( { { ports, copies } } );
+   }
+}
+
+TEST_F( AttrLogFaults, aReferredMemberMayGoWhileItsOwnerIsMountedAgain ) {
+   for( std::size_t cut = 0; cut < 600; cut += 7 ) {
+      SCOPED_TRACE( cut );
+      connect();
+      Ptr ports = new EthPhyIntfConfigDir( "ports" );
+      Ptr referring = new EthPhyIntfConfig( "Ethernet2" );
+      referring->defaultConfigIs( ports->intfConfigIs( "Ethernet1" ) );
+      offer( ports );
+      Ptr copy = offer( referring );
+      a().unmount( ports );
+      ports->intfConfig( "Ethernet1" )->l2MtuIs( 1500 );
+      a().mount( ports );
+      if( cut ) link->pass( Link::a, cut );
+      ports->intfConfigDel( "Ethernet1" );
+      link->drain();
+      expectEqual( { { ports, copyOf( ports ) }, { referring, copy } } );
+   }
+}
+
 // A program is told of what is offered to it, not of all that it refers to.
 TEST_F( AttrLogFaults, onlyWhatIsMountedIsOffered ) {
    Ptr refs = new AllEthPhyIntfConfigDir( "refs" );

@@ -1,11 +1,31 @@
-// The contract of the attribute log, tried with random changes. A failing run prints its seed:
+// The contract of the attribute log, tried with random changes in a network of processes.
 //
-//    ATTRLOG_SEED=17 ATTRLOG_RUNS=1 tests/ethintf_tests --gtest_filter='AttrLog.random*'
+// Up to four processes are connected in a chain, a star or what is between them. Each offers some
+// directories and passes on those that it receives, so every process has a copy of everything.
+// After some steps all that is on its way arrives. Then the copies must agree in every logged
+// attribute, nothing may be due, and no stream may have carried more records than there were
+// changes on the side that they come from: each goes out at most once, and never back.
+//
+// What programs have to keep to, and this test does:
+//  - Between two moments of rest one process writes a given attribute or collection of values, and
+//    one process writes all references and all collections of entities.
+//  - A process takes a directory off a stream, and puts it on again, only while it is that one.
+//  - State that is on its way is a writer too. So when a connection is made anew, the other streams
+//    are at rest; and from then on, as after a directory has been taken off, only the processes at
+//    its two ends change anything, and none a reference.
+//
+// A failing run tells its seed. With a single run, the steps are printed; with ATTRLOG_REDUCE only
+// those that it takes to fail:
+//
+//    ATTRLOG_SEED=17 ATTRLOG_RUNS=1 ATTRLOG_REDUCE=1 tests/ethintf_tests --gtest_filter='AttrLog.*'
 #include "Link.h"
 
 #include <EthIntfCapabilities.h>
+#include <kiv/OnExit.h>
 
-#include <random>
+#include <iostream>
+#include <numeric>
+#include <sys/wait.h>
 
 using namespace Interface;
 using namespace Kiv;
@@ -14,325 +34,550 @@ using Ostel::IntfId;
 
 namespace {
 
-struct Random {
-   std::mt19937 engine;
-   unsigned operator()( unsigned below ) { return engine() % below; }
+class Random {
+public:
+   Random( U64 seed, U64 number ) : state_( seed << 32 | number ) {}
+   unsigned operator()( unsigned below ) {
+      U64 z = state_ += 0x9e3779b97f4a7c15;
+      z = ( z ^ z >> 30 ) * 0xbf58476d1ce4e5b9;
+      z = ( z ^ z >> 27 ) * 0x94d049bb133111eb;
+      return ( z ^ z >> 31 ) % below;
+   }
    bool oneIn( unsigned n ) { return !( *this )( n ); }
+
+private:
+   U64 state_;
 };
 
-// One process. A offers some of the directories and B the others; all refer to each other's
-// members.
-struct Side {
-   Ptr< EthPhyIntfConfigDir > ports;
-   Ptr< EthPhyIntfDefaultConfigDir > defaults;
-   Ptr< EthPhyIntfGlobalDefaultConfigDir > global;
-   Ptr< AllEthPhyIntfConfigDir > all;
-   Ptr< EthIntfConfigDir > intfs;
-   Ptr< EthIntfCapabilitiesDir > abilities;
-   Ptr< EthPhyIntfStatus > status;
+bool holdsEntities( Attribute const & row ) { return row.type->kind == TypeInfo::entity; }
 
-   std::vector< Ptr< Entity > > offers() const {
-      return { ports, defaults, global, all, intfs, abilities, status };
-   }
-   void take( Ptr< Entity > const & offered ) {
-      auto keep = [ & ]( auto & mine ) {
-         using X = typename std::decay_t< decltype( mine ) >::Pointee;
-         if( auto typed = ptrCast< X >( offered ) ) mine = typed;
-      };
-      keep( ports ), keep( defaults ), keep( global ), keep( all ), keep( intfs );
-      keep( abilities ), keep( status );
-   }
-   std::vector< Ptr< EthPhyIntfConfig > > configs() const {
-      std::set< EthPhyIntfConfig * > found;
-      for( auto at = ports->intfConfig().begin(); at; ++at ) found.insert( ( *at ).get() );
-      for( auto at = defaults->defaultIntfConfig().begin(); at; ++at )
-         found.insert( ( *at ).get() );
-      for( auto at = all->intfConfig().begin(); at; ++at ) found.insert( ( *at ).get() );
-      for( auto at = intfs->intfConfig().begin(); at; ++at )
-         found.insert( static_cast< EthPhyIntfConfig * >( ( *at ).get() ) );
-      for( EthPhyIntfConfig * config : std::set( found ) )
-         if( Ptr byDefault = config->ethDefaultConfig() )
-            found.insert( const_cast< EthPhyIntfConfig * >( byDefault.get() ) );
-      // in an order that every run has
-      std::vector< Ptr< EthPhyIntfConfig > > sorted( found.begin(), found.end() );
-      std::ranges::stable_sort( sorted, {}, []( auto const & c ) {
-         return std::pair( c->intfId(), c->parent() ? c->parentAttrId() : 0 );
-      } );
-      return sorted;
-   }
-   // What changes in any of its attributes.
-   std::vector< Ptr< Entity > > members() const {
-      std::vector< Ptr< Entity > > all{ status };
-      for( auto const & config : configs() ) all.push_back( config );
-      for( auto at = abilities->ethIntfCapabilities().begin(); at; ++at ) all.push_back( *at );
-      return all;
-   }
+// The attributes through which an entity leads to others.
+std::vector< Attribute const * > waysOn( Entity const & entity ) {
+   std::vector< Attribute const * > rows;
+   std::ranges::copy_if( entity.fwkType()->logged, std::back_inserter( rows ),
+                         []( auto row ) { return holdsEntities( *row ); } );
+   return rows;
+}
+LogKey randomKey( Members const & members, Random & random ) {
+   LogKey key = members.after( {} );
+   for( unsigned n = key ? random( members.size() ) : 0; n--; ) key = members.after( key );
+   return key;
+}
 
-   unsigned changes = 0; // that this side has made
-};
-
-// Each side has attributes that only its observers write, in reaction to others.
-struct PortWatcher : EthPhyIntfConfig::NotifieeConst {
-   PortWatcher( Side & side, bool isB ) : side( side ), isB( isB ) {}
-   void onL2Mtu() override {
-      if( isB ) ++side.changes, notifier()->mtuIs( notifier()->l2Mtu() / 2 );
-   }
-   void onLinkDownDebouncePeriod() override {
-      if( !isB )
-         ++side.changes,
-            notifier()->linkUpDebouncePeriodIs( notifier()->linkDownDebouncePeriod() / 2 );
-   }
-   Side & side;
-   bool isB;
-};
-struct PortsWatcher : EthPhyIntfConfigDir::NotifieeConst {
-   PortsWatcher( Side & side, bool isB ) : side( side ), isB( isB ) {}
-   void onIntfConfig( IntfId id ) override {
-      Ptr port = notifier()->intfConfig( id );
-      if( port ) {
-         watchers[ id ] = new PortWatcher( side, isB );
-         watchers[ id ]->isWeakReferenceIs( true );
-         watchers[ id ]->notifierIs( port );
-      } else {
-         watchers.erase( id );
-      }
-      if( !isB ) return;
-      ++side.changes;
-      IntfConfigRequest request( { id, "B" } );
-      if( port ) notifier()->intfConfigRequestIs( request, true );
-      else notifier()->intfConfigRequestDel( request );
-   }
-   Side & side;
-   bool isB;
-   std::map< IntfId, Ptr< PortWatcher > > watchers;
-};
+struct Thrown : std::exception {};
 
 class Trial {
 public:
-   explicit Trial( unsigned seed ) : random_{ std::mt19937( seed ) } {
-      sides_[ 0 ].ports = new EthPhyIntfConfigDir( "ports" );
-      sides_[ 0 ].all = new AllEthPhyIntfConfigDir( "all" );
-      sides_[ 0 ].global = new EthPhyIntfGlobalDefaultConfigDir( "global" );
-      sides_[ 1 ].defaults = new EthPhyIntfDefaultConfigDir( "defaults" );
-      sides_[ 1 ].intfs = new EthIntfConfigDir( "intfs" );
-      sides_[ 0 ].abilities = new EthIntfCapabilitiesDir( "abilities" );
-      sides_[ 1 ].status = new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 0 );
-      connect();
-      link_->drain();
-      for( int s : { 0, 1 } ) {
-         watchers_[ s ] = new PortsWatcher( sides_[ s ], s );
-         watchers_[ s ]->notifierIs( sides_[ s ].ports );
+   using Steps = std::vector< unsigned >;
+   static constexpr unsigned rounds = 10, stepsOfRound = 60;
+
+   Trial( unsigned seed, std::ostream * log ) : seed_( seed ), log_( log ), now_( seed, 0 ) {
+      processes_.resize( 2 + now_( 3 ) );
+      unsigned reach = 1 + now_( processes_.size() ); // 1 makes a chain
+      edges_.resize( processes_.size() );
+      for( unsigned i = 1; i < edges_.size(); ++i )
+         edges_[ i ].up = i - 1 - now_( std::min( i, reach ) );
+
+      Ptr< Entity > const offers[] = { new EthPhyIntfConfigDir( "ports" ),
+                                       new EthPhyIntfConfigDir( "morePorts" ),
+                                       new EthPhyIntfDefaultConfigDir( "defaults" ),
+                                       new EthPhyIntfGlobalDefaultConfigDir( "global" ),
+                                       new AllEthPhyIntfConfigDir( "all" ),
+                                       new EthIntfConfigDir( "intfs" ),
+                                       new EthIntfCapabilitiesDir( "abilities" ),
+                                       new AllEthIntfCounterDir( "counters" ),
+                                       new AllEthIntfCounterPtrDir( "counterRefs" ),
+                                       new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 0 ) };
+      for( auto const & offer : offers ) {
+         std::string name( offer->name() );
+         owners_[ name ] = now_( processes_.size() );
+         processes_[ owners_[ name ] ].roots[ name ] = offer;
       }
+      for( unsigned i = 1; i < edges_.size(); ++i ) connect( i );
+      rest();
+      for( unsigned p = 0; p < processes_.size(); ++p )
+         for( auto const & entity : everything( p ) ) watch( p, *entity );
    }
-   // Changes between two drains; then both sides must agree.
-   std::string round() {
-      structure_ = random_( 2 );
-      shares_ = random_.engine();
-      for( Side & side : sides_ ) side.changes = 0;
-      for( int s : { 0, 1 } ) link_->records( Link::Side( s ) );
-      reconnected_ = false;
+   ~Trial() { isOver_ = true; }
 
-      for( unsigned steps = random_( 60 ); steps--; ) {
-         unsigned s = random_( 2 );
-         if( random_.oneIn( 4 ) ) link_->pass( Link::Side( s ), 1 + random_( 1 << random_( 14 ) ) );
-         else if( random_.oneIn( 8 ) ) tune( s );
-         else if( random_.oneIn( 300 ) ) connect(), reconnected_ = true;
-         else change( s );
-      }
-      for( int twice : { 0, 1, 0, 1 } ) { // what has just arrived may be muted too
-         for( auto const & entity : everything( twice ) )
-            if( Ptr adapter = adapterOf( twice, *entity ) )
-               adapter->notificationFlagsIs( ( adapter->flags() & Adapter::onDemand ) |
-                                             Adapter::outputEnabled );
-         link_->drain();
-      }
-
-      NboAttrLog::Comparison differ;
-      for( std::size_t i = 0; i < sides_[ 0 ].offers().size(); ++i ) {
-         std::string difference = differ( *sides_[ 0 ].offers()[ i ], *sides_[ 1 ].offers()[ i ] );
-         if( !difference.empty() ) return difference;
-      }
-      for( int s : { 0, 1 } ) {
-         for( auto const & entity : everything( s ) )
-            if( Ptr adapter = adapterOf( s, *entity ); !adapter || adapter->hasDirtyAttributes() )
-               return std::string( entity->fullName() ) +
-                      ( adapter ? " is dirty" : " is not on the stream" );
-         unsigned records = 0;
-         for( auto const & record : link_->records( Link::Side( s ) ) ) {
-            records += !record.isControl();
-            // one that had lost its owner comes with what it has held for long
-            reconnected_ |= record.attribute == NboAttrLog::Control::orphan;
+   // What is wrong, or nothing.
+   std::string run( Steps const & steps ) {
+      std::string wrong = settled();
+      auto step = steps.begin();
+      for( unsigned round = 0; round < rounds && wrong.empty(); ++round ) {
+         now_ = Random( seed_, 1'000'000 + round );
+         structure_ = now_( processes_.size() );
+         shares_ = now_( 1 << 30 );
+         disturbed_ = confinedTo_ = 0;
+         for( Process & process : processes_ ) process.changes = 0;
+         for( ; step != steps.end() && *step < ( round + 1 ) * stepsOfRound; ++step ) {
+            now_ = Random( seed_, *step + 1 );
+            step_ = *step;
+            try {
+               takeStep();
+            } catch( RangeException const & e ) { // not every value is allowed
+               say( e.what() );
+            }
          }
-         if( records > sides_[ s ].changes && !reconnected_ )
-            return std::to_string( records ) + " records for " +
-                   std::to_string( sides_[ s ].changes ) + " changes of side " + ( s ? "B" : "A" );
+         now_ = Random( seed_, 2'000'000 + round );
+         say( "all come to rest" );
+         rest();
+         wrong = settled();
+         if( !wrong.empty() ) wrong = "round " + std::to_string( round ) + ": " + wrong;
       }
-      return {};
+      return wrong;
    }
 
 private:
-   void connect() {
-      link_.reset(); // both ends hear of it before there is a new one
-      link_ = std::make_unique< Link >();
-      for( int s : { 0, 1 } )
-         ( *link_ )[ Link::Side( s ) ].onEntity = [ this, s ]( auto const & e ) {
-            sides_[ s ].take( e );
-         };
-      std::vector< std::pair< int, Ptr< Entity > > > offers{
-         { 0, sides_[ 0 ].ports },    { 0, sides_[ 0 ].all },   { 0, sides_[ 0 ].global },
-         { 1, sides_[ 1 ].defaults }, { 1, sides_[ 1 ].intfs }, { 0, sides_[ 0 ].abilities },
-         { 1, sides_[ 1 ].status } };
-      for( int s : { 0, 1 } ) // they go on with the copies that they have
-         for( auto const & mine : sides_[ s ].offers() )
-            if( mine && !std::ranges::count( offers, std::pair( s, mine ) ) )
-               ( *link_ )[ Link::Side( s ) ].takeUp( mine );
-      std::ranges::shuffle( offers, random_.engine );
-      for( auto const & [ s, offer ] : offers ) ( *link_ )[ Link::Side( s ) ].mount( offer );
+   struct Process {
+      std::map< std::string, Ptr< Entity > > roots; // all that are offered, by name
+      std::map< Entity *, Ptr< PtrInterface::NotifieeConst > > watchers;
+      unsigned changes = 0; // in this round
+   };
+   // Connects the process of its own number, at the end "a", with another one.
+   struct Edge {
+      unsigned up = 0;
+      std::unique_ptr< Link > link;
+   };
+
+   void say( auto const &... parts ) {
+      if( log_ ) ( *log_ << step_ << std::string( 3 * ( 1 + depth_ ), ' ' ) << ... << parts ) << std::endl;
    }
-   Ptr< Adapter > adapterOf( unsigned s, Entity const & entity ) {
-      return entity.kivNboAttrLogSa( ( *link_ )[ Link::Side( s ) ].out() );
+   void sayChange( unsigned p, Entity const & entity, Attribute const & row, auto const &... more ) {
+      ++processes_[ p ].changes;
+      say( 'P', p, ' ', entity.fullName(), '.', row.name,
+           more... );
    }
-   std::vector< Ptr< Entity > > everything( unsigned s ) {
-      auto all = sides_[ s ].offers();
-      for( auto const & member : sides_[ s ].members() )
-         if( member != sides_[ s ].status ) all.push_back( member );
-      return all;
+
+   // --- the network
+
+   unsigned processAt( unsigned edge, Link::Side side ) const {
+      return side == Link::a ? edge : edges_[ edge ].up;
+   }
+   // Whether the way from the edge to the process begins at that end.
+   bool isBehind( unsigned edge, Link::Side side, unsigned process ) const {
+      while( process > edge ) process = edges_[ process ].up;
+      return ( process == edge ) == ( side == Link::a );
+   }
+   void eachEnd( auto f ) {
+      for( unsigned i = 1; i < edges_.size(); ++i )
+         for( Link::Side side : { Link::a, Link::b } ) f( i, side );
+   }
+   Demuxer & demuxer( unsigned edge, Link::Side side ) { return ( *edges_[ edge ].link )[ side ]; }
+
+   void connect( unsigned edge ) {
+      edges_[ edge ].link.reset(); // both ends hear of it before there is a new one
+      edges_[ edge ].link = std::make_unique< Link >();
+      for( Link::Side side : { Link::a, Link::b } ) {
+         Demuxer & log = demuxer( edge, side );
+         log.onComplete = [ this, edge, side ]( auto const & e ) { take( edge, side, e ); };
+         for( auto const & [ name, root ] : processes_[ processAt( edge, side ) ].roots )
+            if( !isBehind( edge, side, owners_[ name ] ) ) log.takeUp( root );
+      }
+      offer( edge );
+   }
+   // Mounts what is not mounted, at both ends.
+   void offer( unsigned edge ) {
+      for( Link::Side side : { Link::a, Link::b } ) {
+         std::vector< Ptr< Entity > > offers;
+         for( auto const & [ name, root ] : processes_[ processAt( edge, side ) ].roots )
+            if( isBehind( edge, side, owners_[ name ] ) ) offers.push_back( root );
+         for( std::size_t i = offers.size(); i; --i ) { // in any order
+            std::swap( offers[ now_( i ) ], offers[ i - 1 ] );
+            demuxer( edge, side ).mount( offers[ i - 1 ] );
+         }
+      }
+   }
+   // Keeps what a peer offers, and passes it on.
+   void take( unsigned edge, Link::Side side, Ptr< Entity > const & offered ) {
+      unsigned p = processAt( edge, side );
+      std::string name( offered->name() );
+      auto owner = owners_.find( name );
+      if( owner == owners_.end() || isBehind( edge, side, owner->second ) ) return;
+      Ptr before = std::exchange( processes_[ p ].roots[ name ], offered );
+      if( before == offered ) return;
+      eachEnd( [ & ]( unsigned e, Link::Side s ) {
+         if( e == edge || processAt( e, s ) != p || !edges_[ e ].link ) return;
+         if( before ) demuxer( e, s ).unmount( before );
+         demuxer( e, s ).mount( offered );
+      } );
+      for( auto const & entity : everything( p ) ) watch( p, *entity );
+   }
+
+   bool pass( unsigned edge, Link::Side side, std::size_t most = 1 << 16 ) {
+      try {
+         return edges_[ edge ].link->pass( side, most );
+      } catch( std::exception const & e ) {
+         if( error_.empty() ) error_ = std::string( "an error: " ) + e.what();
+         say( error_ );
+         return true;
+      }
+   }
+   // Lets everything arrive, but for what is on one edge.
+   void rest( unsigned except = 0 ) {
+      for( int again = 4; again--; ) { // what has just arrived may be muted too
+         eachEnd( [ & ]( unsigned edge, Link::Side side ) {
+            if( edge == except ) return;
+            offer( edge );
+            for( auto const & entity : everything( processAt( edge, side ) ) )
+               if( Ptr adapter = entity->kivNboAttrLogSa( demuxer( edge, side ).out() ) )
+                  adapter->notificationFlagsIs( ( adapter->flags() & Adapter::onDemand ) |
+                                                Adapter::outputEnabled );
+         } );
+         unsigned turns = 0;
+         for( int quiet = 0; quiet < 2; ) {
+            bool moved = false;
+            eachEnd( [ & ]( unsigned e, Link::Side s ) { moved |= e != except && pass( e, s ); } );
+            quiet = moved ? 0 : quiet + 1;
+            if( ++turns > 10'000 ) {
+               error_ = "it never comes to rest";
+               return;
+            }
+         }
+      }
+   }
+
+   // --- steps
+
+   void takeStep() {
+      unsigned edge = 1 + now_( edges_.size() - 1 ), p = now_( processes_.size() );
+      auto side = static_cast< Link::Side >( now_( 2 ) );
+      if( now_.oneIn( 4 ) ) {
+         std::size_t most = 1 + now_( 1 << now_( 14 ) );
+         say( "pass P", processAt( edge, side ), " -> P", processAt( edge, Link::Side( !side ) ),
+              ' ', most );
+         pass( edge, side, most );
+      } else if( now_.oneIn( 10 ) ) tune( edge, side );
+      else if( now_.oneIn( 60 ) ) remount( p );
+      else if( now_.oneIn( 100 ) ) {
+         say( "reconnect P", edge, " - P", edges_[ edge ].up );
+         rest( edge );
+         confinedTo_ = disturbed_ = edge;
+         connect( edge );
+      } else change( p );
    }
 
    // Room, the flow mode, and whether output is on.
-   void tune( unsigned s ) {
-      ( *link_ )[ Link::Side( s ) ].out()->limitIs( 1 << random_( 17 ) );
-      auto all = everything( s );
-      if( Ptr adapter = adapterOf( s, *all[ random_( all.size() ) ] ) ) {
-         U32 flags[] = { Adapter::onDemand, Adapter::outputEnabled, Adapter::queueAlways, 0x20,
-                         0x100 };
-         adapter->notificationFlagsIs( adapter->flags() ^ flags[ random_( std::size( flags ) ) ] );
-      }
+   void tune( unsigned edge, Link::Side side ) {
+      demuxer( edge, side ).out()->limitIs( 1 << now_( 17 ) );
+      Ptr entity = any( processAt( edge, side ) );
+      Ptr adapter = entity->kivNboAttrLogSa( demuxer( edge, side ).out() );
+      if( !adapter ) return;
+      U32 const flags[] = { Adapter::onDemand, Adapter::outputEnabled, Adapter::queueAlways, 0x20,
+                            0x100 };
+      U32 flag = flags[ now_( std::size( flags ) ) ];
+      say( "flag ", std::hex, flag, std::dec, " of ", entity->fullName(), " in P",
+           processAt( edge, side ), " for edge ", edge );
+      adapter->notificationFlagsIs( adapter->flags() ^ flag );
    }
 
-   // Who writes the attribute in this round.
-   bool isMine( unsigned s, U64 entity, AttributeId attribute ) {
-      U64 mixed = ( entity * 1021 + attribute ) * ( shares_ | 1 );
-      return ( mixed >> 7 & 1 ) == s;
+   // Takes a directory off a stream; it is put on again at once, or when all come to rest.
+   void remount( unsigned p ) {
+      if( p != structure_ || getenv( "NOMOUNT" ) ) return;
+      unsigned edge = 1 + now_( edges_.size() - 1 );
+      Link::Side side = edge == p ? Link::a : Link::b;
+      auto root = std::next( owners_.begin(), now_( owners_.size() ) );
+      if( processAt( edge, side ) != p || !isBehind( edge, side, root->second ) ) return;
+      if( ( confinedTo_ && confinedTo_ != edge ) || !edges_[ edge ].link ) return;
+      bool again = now_.oneIn( 2 );
+      say( "P", p, " unmounts ", root->first, " on edge ", edge, again ? " and mounts it" : "" );
+      confinedTo_ = disturbed_ = edge;
+      Ptr entity = processes_[ p ].roots[ root->first ];
+      demuxer( edge, side ).unmount( entity );
+      if( again ) demuxer( edge, side ).mount( entity );
    }
-   IntfId randomId() { return IntfId( "Ethernet" + std::to_string( 1 + random_( 12 ) ) ); }
 
-   void change( unsigned s ) {
-      Side & side = sides_[ s ];
-      if( s == structure_ && random_.oneIn( 2 ) ) changeStructure( side );
-      else changeAttribute( s );
+   bool mayWrite( unsigned p ) const {
+      return !confinedTo_ || p == confinedTo_ || p == edges_[ confinedTo_ ].up;
    }
+   void change( unsigned p ) {
+      if( !mayWrite( p ) ) return;
+      bool structure = p == structure_ && now_.oneIn( 2 );
+      for( int tries = 10; tries--; )
+         if( structure ? changeStructure( p ) : changeValue( p ) ) return;
+   }
+
    // Members, and references to them.
-   void changeStructure( Side & side ) {
-      auto configs = side.configs();
-      Ptr any = configs.empty() ? nullptr : configs[ random_( configs.size() ) ];
-      ++side.changes;
-      IntfId id = randomId();
-      switch( random_( reconnected_ ? 8 : 14 ) ) { // references are the last six
-         case 0:
-         case 1:
-         case 2: side.ports->intfConfigIs( id ); break;
-         case 3: side.ports->intfConfigDel( id ); break;
-         case 4: side.defaults->defaultIntfConfigIs( id ); break;
-         case 5: side.defaults->defaultIntfConfigDel( id ); break;
-         case 6: side.abilities->ethIntfCapabilitiesIs( id ); break;
-         case 7: side.abilities->ethIntfCapabilitiesDel( id ); break;
-         case 8:
-            if( any ) side.all->intfConfigIs( any );
-            break;
-         case 9: side.all->intfConfigDel( id ); break;
-         case 10:
-            if( any ) side.intfs->intfConfigIs( any );
-            break;
-         case 11:
-            if( random_.oneIn( 2 ) ) side.global->xcvrModeConfigIs( qsfp );
-            else side.global->xcvrModeConfigDel( qsfp );
-            break;
-         case 12: // a default has no default: no circles
-            if( any && any->parentAttrId() != 258 )
-               any->defaultConfigIs( side.defaults->defaultIntfConfig( id ) );
-            break;
-         case 13:
-            if( random_.oneIn( 8 ) ) {
-               side.changes += side.ports->intfConfig().size();
-               side.ports->intfConfigDelAll();
-            }
+   bool changeStructure( unsigned p ) {
+      Ptr entity = any( p );
+      auto rows = waysOn( *entity );
+      if( rows.empty() ) return false;
+      Attribute const & row = *rows[ now_( rows.size() ) ];
+      if( row.owns() ) return changeMember( p, *entity, row );
+      if( confinedTo_ ) return false;
+      Ptr< Entity > referred = any( p );
+      for( int tries = 8; tries && !referred->info().is( *row.type ); --tries ) referred = any( p );
+      if( !referred->info().is( *row.type ) || now_.oneIn( 4 ) ) referred = nullptr;
+      if( row.holds == Holds::reference ) {
+         // no circles: they would outlive the test
+         if( referred == entity || ( referred && refersOn( *referred ) ) ) return false;
+         sayChange( p, *entity, row, " = ", referred ? referred->fullName() : "null" );
+         row.referenceIs( *entity, referred.get() );
+         return true;
       }
+      Members & members = entity->members( row );
+      if( !referred ) {
+         LogKey key = randomKey( members, now_ );
+         if( !key ) return false;
+         sayChange( p, *entity, row, " del ", testing::PrintToString( key.bytes ) );
+         members.erase( key );
+         return true;
+      }
+      sayChange( p, *entity, row, " = ", referred->fullName() );
+      LogKey key = members.keyOf( *referred );
+      if( row.holds == Holds::keyedReferences ) {
+         NboAttrLog::Out bytes;
+         writeRandom( bytes, *row.key );
+         NboAttrLog::In in( bytes.buffer().view() );
+         key = members.readKey( in );
+      }
+      members.entityIs( key, *referred );
+      return true;
    }
-   void changeAttribute( unsigned s ) {
-      Side & side = sides_[ s ];
-      if( random_.oneIn( 10 ) && isMine( s, 1, 0 ) ) {
-         ++side.changes;
-         side.global->congestionDropsLogIntervalIs( random_( 65536 ) );
+   static bool refersOn( Entity const & entity ) {
+      return std::ranges::any_of( entity.fwkType()->logged, [ & ]( auto row ) {
+         return row->reference && row->reference( entity );
+      } );
+   }
+   bool changeMember( unsigned p, Entity & owner, Attribute const & row ) {
+      Members & members = owner.members( row );
+      if( now_.oneIn( 3 ) ) {
+         unsigned n = now_.oneIn( 8 ) ? members.size() : 1;
+         while( n-- ) {
+            LogKey key = randomKey( members, now_ );
+            if( !key ) break;
+            sayChange( p, owner, row, " del ", members.entityAt( key )->name() );
+            members.erase( key );
+         }
+         return true;
       }
-      if( random_.oneIn( 10 ) && isMine( s, 2, 0 ) ) {
-         ++side.changes;
-         IntfConfigRequest request( { randomId(), random_.oneIn( 2 ) ? "x" : "y" } );
-         if( random_.oneIn( 3 ) ) side.all->intfConfigRequestDel( request );
-         else side.all->intfConfigRequestIs( request, random_( 2 ) );
-      }
-      auto members = side.members();
-      Entity & member = *members[ random_( members.size() ) ];
-      auto const & rows = member.fwkType()->logged;
-      Attribute const & row = *rows[ random_( rows.size() ) ];
-      // these belong to observers, and a non-destructing entity would outlive the test
-      bool isObservers = ptrCast< EthPhyIntfConfig >( Ptr( &member ) ) &&
-                         ( row.name == "mtu" || row.name == "linkUpDebouncePeriod" );
-      U64 entity = std::hash< std::string_view >()( member.name() );
-      if( isObservers || row.name == "isNondestructing" || row.reference ||
-          !isMine( s, entity, row.id ) )
-         return;
-      ++side.changes;
-      NboAttrLog::Out value;
-      writeRandom( value, *row.type );
-      NboAttrLog::In in( value.buffer().view() );
-      side.changes += in.rest().size() / ( NboAttrLog::maxPayload - 64 ); // a record for each piece
-      if( !row.collection ) return row.apply( member, in );
+      NboAttrLog::Out arguments;
+      for( Argument const & argument : row.type->arguments )
+         writeRandom( arguments, *argument.type );
+      NboAttrLog::In in( arguments.buffer().view() );
+      Ptr member = row.type->create( in );
+      LogKey key = members.keyOf( *member );
+      if( members.has( key ) ) return false;
+      sayChange( p, owner, row, " new ", member->name() );
+      members.entityIs( key, *member );
+      members.announce( key );
+      return true;
+   }
 
-      NboAttrLog::Out key;
-      if( row.key == &typeInfo< String8 > )
-         NboAttrLog::write( key, String8( std::string( 1, 'a' + random_( 3 ) ) ) );
-      else writeRandom( key, *row.key );
+   bool changeValue( unsigned p ) {
+      Ptr entity = any( p );
+      auto const & rows = entity->fwkType()->logged;
+      Attribute const & row = *rows[ now_( rows.size() ) ];
+      U64 place = std::hash< std::string_view >()( entity->name() ) * 1021 + row.id;
+      // a non-destructing entity would outlive the test
+      if( place * ( shares_ | 1 ) % 1009 % processes_.size() != p || holdsEntities( row ) ||
+          row.name == "isNondestructing" )
+         return false;
+
+      NboAttrLog::Out value, key;
+      writeRandom( value, *row.type, 1 << 17 );
+      NboAttrLog::In in( value.buffer().view() );
+      processes_[ p ].changes += in.rest().size() / ( NboAttrLog::maxPayload - 64 ); // pieces
+      if( !row.key ) {
+         sayChange( p, *entity, row, " = ", in.rest().size(), " bytes" );
+         row.apply( *entity, in );
+         return true;
+      }
+      writeRandom( key, *row.key );
       NboAttrLog::In keyIn( key.buffer().view() );
-      Members & collection = member.members( row );
-      if( random_.oneIn( 3 ) ) collection.erase( collection.readKey( keyIn ) );
-      else collection.readValue( collection.readKey( keyIn ), in );
+      Members & members = entity->members( row );
+      LogKey k = members.readKey( keyIn );
+      bool remove = now_.oneIn( 3 );
+      sayChange( p, *entity, row, remove ? " del " : " set ", testing::PrintToString( k.bytes ) );
+      if( remove ) members.erase( k );
+      else members.readValue( k, in );
+      return true;
    }
-   void writeRandom( NboAttrLog::Out & out, TypeInfo const & type ) {
-      if( type.kind == TypeInfo::enumeration )
-         NboAttrLog::write( out, random_( type.enumerators.size() ) );
-      else if( &type == &typeInfo< String8 > )
-         NboAttrLog::write(
-            out, String8( std::string( random_( 1 << random_( 18 ) ), 'a' + random_( 26 ) ) ) );
+   void writeRandom( NboAttrLog::Out & out, TypeInfo const & type, unsigned longestText = 2 ) {
+      using NboAttrLog::write;
+      if( type.kind == TypeInfo::enumeration ) write( out, now_( type.enumerators.size() ) );
+      else if( &type == &typeInfo< IntfId > )
+         write( out, IntfId( "Ethernet" + std::to_string( 1 + now_( 6 ) ) ) );
+      else if( &type == &typeInfo< String8 > || &type == &typeInfo< Name > )
+         write( out, String8( std::string( now_( now_.oneIn( 20 ) ? longestText : 2 ), 'a' + now_( 4 ) ) ) );
       else if( type.own().size() && type.own()[ 0 ].at )
          for( Attribute const & field : type.own() ) {
-            if( field.at ) writeRandom( out, *field.stored );
+            if( field.at ) writeRandom( out, *field.stored, longestText );
          }
       else
-         for( U32 i = 0; i < type.size; ++i ) NboAttrLog::write( out, U8( random_( 2 ) ) );
+         for( U32 i = 0; i < type.size; ++i ) write( out, U8( now_( 2 ) ) );
    }
 
-   Random random_;
-   Side sides_[ 2 ];
-   std::unique_ptr< Link > link_;
-   Ptr< PortsWatcher > watchers_[ 2 ];
-   unsigned structure_ = 0; // who changes it in this round
-   U32 shares_ = 0;
-   bool reconnected_ = false; // in this round
+   // --- observers
+
+   struct Watcher : PtrInterface::NotifieeConst {
+      Watcher( Trial & trial, unsigned process, Entity & entity )
+         : trial( trial ), process( process ) {
+         isWeakReferenceIs( true );
+         notifierIs( &entity );
+      }
+      void changed( Entity & entity, Attribute const & row, void const * key ) override {
+         trial.react( process, entity, row, key );
+      }
+      Trial & trial;
+      unsigned const process;
+   };
+   void watch( unsigned p, Entity & entity ) {
+      auto & watcher = processes_[ p ].watchers[ &entity ];
+      if( !watcher || watcher->notifier().get() != &entity )
+         watcher = new Watcher( *this, p, entity );
+   }
+   void react( unsigned p, Entity & entity, Attribute const & row, void const * key ) {
+      if( isOver_ ) return;
+      if( row.type && holdsEntities( row ) && row.isLogged ) {
+         Entity * there = row.isCollection()
+                             ? entity.members( row ).entityAt( entity.members( row ).logKey( key ) )
+                             : row.reference( entity );
+         if( there ) watch( p, *there );
+      }
+      if( depth_ > 1 || !now_.oneIn( 8 ) ) return;
+      ++depth_;
+      OnExit done{ [ this ] { --depth_; } };
+      if( now_.oneIn( 6 ) ) throw Thrown();
+      if( now_.oneIn( 20 ) ) remount( p );
+      else change( p );
+   }
+
+   // --- what there is
+
+   // Some entity, the roots more often than what is far below them.
+   Ptr< Entity > any( unsigned p ) {
+      auto const & roots = processes_[ p ].roots;
+      Ptr< Entity > entity = std::next( roots.begin(), now_( roots.size() ) )->second;
+      while( !now_.oneIn( 3 ) ) {
+         auto rows = waysOn( *entity );
+         if( rows.empty() ) break;
+         Attribute const & row = *rows[ now_( rows.size() ) ];
+         Entity * next = nullptr;
+         if( !row.isCollection() ) next = row.reference( *entity );
+         else if( LogKey key = randomKey( entity->members( row ), now_ ) )
+            next = entity->members( row ).entityAt( key );
+         if( !next ) break;
+         entity = next;
+      }
+      return entity;
+   }
+   std::vector< Ptr< Entity > > everything( unsigned p ) {
+      std::vector< Ptr< Entity > > all;
+      std::set< Entity * > known;
+      auto add = [ & ]( Entity * entity ) {
+         if( entity && known.insert( entity ).second ) all.push_back( entity );
+      };
+      for( auto const & [ name, root ] : processes_[ p ].roots ) add( root.get() );
+      for( std::size_t i = 0; i < all.size(); ++i ) {
+         Ptr entity = all[ i ];
+         for( Attribute const * row : waysOn( *entity ) )
+            if( row->isCollection() ) {
+               Members const & members = entity->members( *row );
+               for( LogKey key = members.after( {} ); key; key = members.after( key ) )
+                  add( members.entityAt( key ) );
+            } else {
+               add( row->reference( *entity ) );
+            }
+      }
+      return all;
+   }
+
+   // What is wrong now that all have come to rest.
+   std::string settled() {
+      std::string wrong = std::exchange( error_, {} );
+      auto needs = [ & ]( bool right, auto const &... what ) {
+         if( right || !wrong.empty() ) return;
+         std::ostringstream text;
+         ( text << ... << what );
+         wrong = text.str();
+      };
+      for( unsigned p = 1; p < processes_.size(); ++p ) {
+         NboAttrLog::Comparison differ;
+         for( auto const & [ name, root ] : processes_[ 0 ].roots ) {
+            auto const & other = processes_[ p ].roots[ name ];
+            std::string difference = other ? differ( *root, *other ) : name + " is missing in B";
+            needs( difference.empty(), difference, ", A being P0 and B P", p );
+         }
+      }
+      eachEnd( [ & ]( unsigned edge, Link::Side side ) {
+         unsigned p = processAt( edge, side );
+         Demuxer & log = demuxer( edge, side );
+         needs( !log.outputPending(), "output is pending in P", p );
+         for( auto const & entity : everything( p ) ) {
+            Ptr adapter = entity->kivNboAttrLogSa( log.out() );
+            needs( adapter && !adapter->hasDirtyAttributes(), entity->fullName(),
+                   adapter ? " is dirty" : " is not on the stream", " in P", p );
+         }
+      } );
+      eachEnd( [ & ]( unsigned edge, Link::Side side ) {
+         unsigned records = 0, changes = 0;
+         for( auto const & record : edges_[ edge ].link->records( side ) ) {
+            records += !record.isControl();
+            // one that had lost its owner comes with what it has held for long
+            disturbed_ |= record.attribute == NboAttrLog::Control::orphan;
+         }
+         for( unsigned p = 0; p < processes_.size(); ++p )
+            if( isBehind( edge, side, p ) ) changes += processes_[ p ].changes;
+         needs( disturbed_ || records <= changes, records, " records for ", changes,
+                " changes from P", processAt( edge, side ), " on edge ", edge );
+      } );
+      return wrong;
+   }
+
+   unsigned const seed_;
+   std::ostream * const log_;
+   Random now_; // its numbers are those of the current step
+   std::map< std::string, unsigned > owners_; // who offers what
+   std::vector< Process > processes_;
+   std::vector< Edge > edges_; // from 1
+   std::string error_;
+   unsigned structure_ = 0; // the process that writes references and collections of entities
+   unsigned shares_ = 0; // who writes what else
+   unsigned confinedTo_ = 0; // the edge whose ends alone may write
+   unsigned disturbed_ = 1; // state has been sent again
+   unsigned depth_ = 0; // of reactions
+   unsigned step_ = 0;
+   bool isOver_ = false;
 };
+
+// Leaves out what a run needs not to fail. Each attempt has its own process: it may crash or hang.
+Trial::Steps reduce( unsigned seed, Trial::Steps steps ) {
+   auto fails = [ & ]( Trial::Steps const & some ) {
+      pid_t child = fork();
+      if( !child ) {
+         alarm( 20 );
+         _exit( !Trial( seed, nullptr ).run( some ).empty() );
+      }
+      int status = 0;
+      waitpid( child, &status, 0 );
+      return status != 0;
+   };
+   for( bool shorter = true; std::exchange( shorter, false ); )
+      for( std::size_t size = steps.size() / 2 + 1; size; size /= 2 )
+         for( std::size_t at = 0; at < steps.size(); ) {
+            Trial::Steps some( steps.begin(), steps.begin() + at );
+            some.insert( some.end(), steps.begin() + std::min( at + size, steps.size() ),
+                         steps.end() );
+            if( fails( some ) ) steps = some, shorter = true;
+            else at += size;
+         }
+   return steps;
+}
 
 unsigned setting( char const * name, unsigned byDefault ) {
    char const * text = std::getenv( name );
    return text ? std::strtoul( text, nullptr, 10 ) : byDefault;
 }
 
-TEST( AttrLog, randomChangesReachTheOtherSideOnce ) {
-   unsigned first = setting( "ATTRLOG_SEED", 1 ), runs = setting( "ATTRLOG_RUNS", 300 );
-   for( unsigned seed = first; seed < first + runs; ++seed ) {
-      Trial trial( seed );
-      for( int round = 0; round < 10; ++round )
-         ASSERT_EQ( trial.round(), "" ) << "seed " << seed << ", round " << round;
-   }
+TEST( AttrLog, randomChangesReachAllOthersOnce ) {
+   unsigned first = setting( "ATTRLOG_SEED", 1 ), runs = setting( "ATTRLOG_RUNS", 100 );
+   Trial::Steps steps( Trial::rounds * Trial::stepsOfRound );
+   std::iota( steps.begin(), steps.end(), 0 );
+   if( setting( "ATTRLOG_REDUCE", 0 ) ) steps = reduce( first, steps );
+   for( unsigned seed = first; seed < first + runs; ++seed )
+      ASSERT_EQ( Trial( seed, runs == 1 ? &std::cout : nullptr ).run( steps ), "" )
+         << "seed " << seed;
 }
 
 } // namespace

@@ -9,7 +9,7 @@
 
 using namespace Interface;
 using namespace Kiv;
-using NboAttrLog::Comparison, NboAttrLog::Demuxer, NboAttrLog::Link;
+using NboAttrLog::Adapter, NboAttrLog::Comparison, NboAttrLog::Demuxer, NboAttrLog::Link;
 using testing::HasSubstr;
 
 namespace {
@@ -415,6 +415,46 @@ TEST_F( AttrLogFaults, aReferredMemberMayGoWhileItsOwnerIsMountedAgain ) {
       link->drain();
       expectEqual( { { ports, copyOf( ports ) }, { referring, copy } } );
    }
+}
+
+TEST_F( AttrLogFaults, whatIsTakenOffBeforeItIsSentIsNotOffered ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   a().mount( ports );
+   a().unmount( ports );
+   link->drain();
+   EXPECT_FALSE( ports->kivNboAttrLogSa( a().out() ) );
+   EXPECT_TRUE( link->records( Link::a ).empty() );
+}
+
+// B has something to send of a member when it hears that this has ended; its removal follows later.
+TEST_F( AttrLogFaults, whatHasEndedIsNotAnnouncedAgain ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   ports->intfConfigIs( "Ethernet1" );
+   Ptr copies = offer( ports );
+   Ptr copy = copies->intfConfig( "Ethernet1" );
+   ports->kivNboAttrLogSa( a().out() )->notificationFlagsIs( Adapter::defaultFlags | 0x20 );
+   copy->kivNboAttrLogSa( b().out() )->notificationFlagsIs( Adapter::defaultFlags |
+                                                            Adapter::queueAlways );
+   copy->l2MtuIs( 1500 );
+   ports->intfConfigDel( "Ethernet1" );
+   link->pass( Link::a );
+   link->drain();
+   ports->kivNboAttrLogSa( a().out() )->notificationFlagsIs( Adapter::defaultFlags );
+   expectEqual( { { ports, copies } } );
+   EXPECT_FALSE( ports->intfConfig( "Ethernet1" ) );
+}
+
+// It has been on the stream before, because something refers to it.
+TEST_F( AttrLogFaults, aChangeMeetsTheOfferOfWhatIsThereAlready ) {
+   Ptr refs = new AllEthPhyIntfConfigDir( "refs" );
+   Ptr port = new EthPhyIntfConfig( "Ethernet1" );
+   refs->intfConfigIs( port );
+   Ptr copies = offer( refs );
+   copies->intfConfig( "Ethernet1" )->l2MtuIs( 1500 );
+   a().mount( port );
+   expectEqual( { { refs, copies } } );
+   EXPECT_EQ( port->l2Mtu(), 1500 );
+   EXPECT_EQ( heard[ Link::b ].size(), 2 );
 }
 
 // A program is told of what is offered to it, not of all that it refers to.

@@ -1,6 +1,6 @@
-// Compares what the library registers with registry.txt, which describes the finished model: a
-// block for each type, in the order of the library's modules. Types that do not exist yet are
-// passed over.
+// Compares what the library registers with registry.txt, which describes all its types as tools see
+// them: a block for each, in the order of the modules. A type that is not described fails with the
+// lines to add.
 #include "Reflect.h"
 
 #include <EthIntf.h>
@@ -19,7 +19,9 @@ namespace {
 std::string contentOf( std::filesystem::path const & file ) {
    std::ifstream in( file, std::ios::binary );
    EXPECT_TRUE( in ) << file;
-   return { std::istreambuf_iterator( in ), {} };
+   std::ostringstream content;
+   content << in.rdbuf();
+   return content.str();
 }
 
 struct Described {
@@ -36,6 +38,10 @@ std::vector< Described > describedTypes() {
       if( line[ 0 ] != ' ' ) types.push_back( { line.substr( 0, line.find( ' ' ) ), "" } );
       types.back().text += line + '\n';
    }
+   std::erase_if( types, []( Described const & d ) {
+      EXPECT_TRUE( d.type ) << "No module registers " << d.name;
+      return !d.type;
+   } );
    return types;
 }
 
@@ -81,10 +87,7 @@ std::string describe( KivType const & type ) {
 }
 
 TEST( Registry, typesAreAsDescribed ) {
-   int found = 0;
    for( Described const & d : describedTypes() ) {
-      if( !d.type ) continue;
-      ++found;
       EXPECT_EQ( describe( *d.type ), d.text );
       EXPECT_EQ( d.type->info.type(), d.type );
       EXPECT_EQ( d.type->size, d.type->info.size );
@@ -93,7 +96,6 @@ TEST( Registry, typesAreAsDescribed ) {
       for( auto const & a : d.type->attributeQ )
          EXPECT_TRUE( names.insert( a->name ).second ) << d.name << "::" << a->name;
    }
-   EXPECT_GE( found, 38 );
    EXPECT_EQ( KivType::typeNode( "Interface::EthLinkMode" ), Interface::_fwkType_EthLinkMode() );
    EXPECT_EQ( KivType::typeNode( "Interface::EthStatistics" ),
               Interface::EthStatistics::_fwkType() );
@@ -130,40 +132,40 @@ Section typeNames() {
 // Zero-terminated, the types of a module from the last to the first. A stored size from 32 bytes
 // starts on a multiple of 32, one of 31 on a multiple of 4, and each module on the largest of
 // these.
-std::string expectedNames( std::vector< std::string > const & types ) {
-   std::set< std::string > const lastOfModule{ "Interface::PeerIntfStatusDir",
-                                               "Errdisable::CauseGroup",
-                                               "LinkFlap::Config",
-                                               "Ostel::InternalIntfId",
-                                               "Interface::EthIntfCapabilitiesDir",
-                                               "Interface::AnegCapsResolver",
-                                               "Interface::EthDuplex" };
+std::string expectedNames( std::vector< Described > const & types ) {
    std::string all;
-   auto align = [ & ]( std::size_t n ) { all.resize( ( all.size() + n - 1 ) / n * n ); };
-   std::vector< std::string > module;
-   for( std::string const & type : types ) {
-      if( KivType::typeNode( type ) ) module.insert( module.begin(), type );
-      if( !lastOfModule.contains( type ) ) continue;
-      auto alignment = []( std::string const & n ) {
-         return n.size() >= 31 ? 32 : n.size() == 30 ? 4 : 1;
-      };
-      for( std::string const & name : module ) align( alignment( name ) );
-      for( std::string const & name : module ) {
-         align( alignment( name ) );
-         all += name + '\0';
+   auto align = [ & ]( std::string const & name ) {
+      std::size_t n = name.size() >= 31 ? 32 : name.size() == 30 ? 4 : 1;
+      all.resize( ( all.size() + n - 1 ) / n * n );
+   };
+   for( auto first = types.begin(); first != types.end(); ) {
+      auto last = std::find_if( first, types.end(), [ & ]( Described const & d ) {
+         return d.type->info.registerModule != first->type->info.registerModule;
+      } );
+      for( auto d = last; d-- != first; ) align( d->name );
+      for( auto d = last; d-- != first; ) {
+         align( d->name );
+         all += d->name + '\0';
       }
-      module.clear();
+      first = last;
    }
    return all;
 }
 
-TEST( Registry, libraryFileListsItsTypes ) {
-   std::vector< std::string > types;
-   for( Described const & d : describedTypes() ) types.push_back( d.name );
+TEST( Registry, libraryFileListsTheDescribedTypes ) {
    Section section = typeNames();
-   EXPECT_EQ( section.bytes, expectedNames( types ) );
    EXPECT_EQ( section.header.sh_addralign, 32 );
    EXPECT_TRUE( section.header.sh_flags & SHF_WRITE );
+
+   std::vector< Described > const types = describedTypes();
+   std::istringstream names( section.bytes );
+   for( std::string name; std::getline( names, name, '\0' ); )
+      if( !name.empty() && !std::ranges::count( types, name, &Described::name ) )
+         ADD_FAILURE() << "Add these lines to tests/registry.txt:\n\n"
+                       << describe( *KivType::typeNode( name ) );
+   if( HasFailure() ) return;
+   EXPECT_EQ( section.bytes, expectedNames( types ) )
+      << "Does registry.txt have the types in the order of their modules' lists?";
 }
 
 } // namespace

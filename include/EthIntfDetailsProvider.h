@@ -14,7 +14,8 @@ namespace EthIntf {
 //    of a lane, without modules               port * 1000 + lane
 //    of a management interface                999000 + module * 10 + port
 //
-// -2 for an unconnected or internal interface and -1 for any other, whatever the base.
+// -2 for an unconnected or internal interface and -1 for any other, one without numbers included,
+// whatever the base.
 int ifIndex( Kiv::Ptr< Interface::EthPhyIntfStatus const > status, int base );
 
 double ethSpeedToBitsPerSecond( Interface::EthSpeed ); // 0 for an unknown one

@@ -39,8 +39,7 @@ Kiv::Ptr< EthPhyIntfDefaultConfigDir > ethPhyIntfDefaultConfigDirFactory( Kiv::N
 // "4x10G" or "40G".
 Kiv::String xcvrModeToStr( XcvrMode );
 
-// The mode of all transceivers of one type. Setting it tells nobody, and it does not leave the
-// process.
+// The mode of all transceivers of one type. It does not leave the process.
 class XcvrModeConfig : public Kiv::EntityType< XcvrModeConfig, Kiv::Entity > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< XcvrModeConfig, Kiv::Entity > {

@@ -4,6 +4,7 @@
 
 #include <interface/IntfStatus.h>
 #include <ostel/EthAddr.h>
+#include <ostel/IpGenAddr.h>
 
 namespace Intf {
 
@@ -23,6 +24,7 @@ public:
    virtual Kiv::String8 physAddr( Status ) const = 0; // as raw bytes
    virtual bool connectorPresent( Status ) const = 0;
    virtual Ostel::Eui64 eui64( Status ) const = 0;
+   virtual Ostel::IpGenAddr remoteTunnelEndpoint( Status ) const { return {}; } // none: no tunnel
 };
 
 // The provider must exist as long as anybody may ask; a later one of the same type replaces it.

@@ -10,10 +10,19 @@ using Mode = XcvrModeConfig;
 using Global = EthPhyIntfGlobalDefaultConfigDir;
 using Defaults = EthPhyIntfDefaultConfigDir;
 
+// Reflective callers set it by its text, and it is not logged.
+constexpr Attribute globalMode = [] {
+   Attribute row =
+      stored< &Mode::globalMode, &Mode::globalModeIs, &Mode::NotifieeConst::onGlobalMode >( 261 )
+         .with( Attribute::Kind{ 0x220145, 0x1000400, 2 } );
+   row.write = nullptr;
+   row.isLogged = false;
+   return row;
+}();
+
 constexpr Rows modeRows{
    std::array{ fixed< &Mode::xcvrType >( 258 ), derived< &Mode::defaultGlobalMode >().with( 259 ),
-               derived< &Mode::defaultGlobalModeStr >().with( 260 ),
-               readOnly< &Mode::globalMode >( { 0x220145, 0x1000400, 2 } ).with( 261 ),
+               derived< &Mode::defaultGlobalModeStr >().with( 260 ), globalMode,
                delegated< &Mode::globalModeStr, &Mode::globalModeStrIs >( 262 ) } };
 
 constexpr Rows globalRows{ std::array{
@@ -68,7 +77,9 @@ XcvrMode XcvrModeConfig::defaultGlobalMode() const {
    assertionFailed( "false && \"unknown xcvrType\"", __func__ );
 }
 
-void XcvrModeConfig::globalModeIs( XcvrMode mode ) { globalMode_ = XcvrModeInstance( mode ); }
+void XcvrModeConfig::globalModeIs( XcvrMode mode ) {
+   set( modeRows[ "globalMode" ], globalMode_, XcvrModeInstance( mode ) );
+}
 
 void XcvrModeConfig::globalModeStrIs( String text ) {
    for( XcvrMode mode : { xge4, xlge } )

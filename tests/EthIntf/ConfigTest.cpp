@@ -1,4 +1,5 @@
 // What is configured on ports, and what holds where a port's configuration says nothing.
+#include "../kiv/Recorder.h"
 #include "../kiv/Reflect.h"
 
 #include <EthIntf.h>
@@ -144,6 +145,7 @@ TEST_F( GlobalDefaults, keepAModeForEachTransceiverType ) {
    Ptr< XcvrModeConfig > config = dir->xcvrModeConfigIs( qsfp );
    EXPECT_EQ( dir->xcvrModeConfigIs( qsfp ), config );
    EXPECT_EQ( config->parentAttrId(), 259 );
+   Ptr observer = new Recorder( config );
    struct {
       char const * text;
       XcvrMode mode;
@@ -166,6 +168,7 @@ TEST_F( GlobalDefaults, keepAModeForEachTransceiverType ) {
    }
    EXPECT_THROW( config->globalModeIs( XcvrMode( 2 ) ), RangeException );
    EXPECT_EQ( config->globalMode(), xge4 );
+   EXPECT_THAT( observer->take(), ElementsAre( "globalMode", "globalMode" ) );
 }
 
 TEST( XcvrModeDeathTest, thereIsNoOtherTypeOfTransceiver ) {

@@ -42,6 +42,12 @@ TEST( DetailsProvider, numbersInterfaces ) {
    }
 }
 
+// No name gives such an identifier, but a peer can.
+TEST( DetailsProvider, hasNoNumberForAnIdentifierWithoutNumbers ) {
+   for( U16 relative : { 0, 7 } )
+      EXPECT_EQ( provider().ifIndex( port( Ostel::IntfId( U64( 0 ) ), relative ) ), -1 );
+}
+
 TEST( DetailsProvider, tellsTheSpeed ) {
    Ptr status = port( "Ethernet1" );
    double const mbps[] = { 0, 10, 100, 1000, 10000, 25000, 40000, 50000, 100000, 0 };
@@ -80,6 +86,7 @@ TEST( DetailsProvider, isNeutralAboutOthers ) {
       EXPECT_EQ( provider().physAddr( status ), "" );
       EXPECT_EQ( provider().eui64( status ), Ostel::Eui64() );
       EXPECT_FALSE( provider().connectorPresent( status ) );
+      EXPECT_EQ( provider().remoteTunnelEndpoint( status ), Ostel::IpGenAddr() );
    }
 }
 

@@ -210,6 +210,8 @@ TEST( Numbers, keepTheirBounds ) {
 
 TEST( Numbers, portNumbersCompareUnsignedAndHash ) {
    EXPECT_GT( EthPortId( 65535 ), EthPortId( 1 ) );
+   EXPECT_EQ( EthPortId( 5 ), 5 );
+   EXPECT_NE( EthPortId( 5 ), 65541 ); // not cut to its width
    Kiv::Ptr port = new EthPortId::GenericIf_( 65535, false );
    EXPECT_EQ( valueOf< U32 >( *read( *port, "hash" ) ), 65535 );
    Kiv::Ptr index = new EthPhyRelativeIfindex::GenericIf_( 65535, false );

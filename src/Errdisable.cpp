@@ -59,7 +59,8 @@ constinit TypeInfo const CauseIntfStatus::typeInfo =
    entityInfo< CauseIntfStatus, Ostel::IntfId, double >( intfRows, kivInitErrdisable,
                                                          { "intfId", "errdisabledTime" } )
       .withArgumentType( "errdisabledTime", "Kiv::Seconds" )
-      .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+      .heldUnder( Kiv::typeInfo< Ostel::IntfId > )
+      .madeBy( TypeInfo::owners );
 constinit TypeInfo const CauseStatus::typeInfo =
    entityInfo< CauseStatus, Name >( statusRows, kivInitErrdisable, { "name" } );
 constinit TypeInfo const CauseGroup::typeInfo =

@@ -26,7 +26,8 @@ ModuleStartup const startup( module );
 constinit TypeInfo const EthIntfCapabilities::typeInfo =
    entityInfo< EthIntfCapabilities, Ostel::IntfId >( rows, kivInitEthIntfCapabilities,
                                                      { "intfId" } )
-      .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+      .heldUnder( Kiv::typeInfo< Ostel::IntfId > )
+      .madeBy( TypeInfo::owners );
 constinit TypeInfo const EthIntfCapabilitiesDir::typeInfo =
    directoryInfo< Dir, 258, &Dir::NotifieeConst::onEthIntfCapabilities >(
       kivInitEthIntfCapabilities );

@@ -48,10 +48,12 @@ ModuleStartup const startup( module );
 
 constinit TypeInfo const ProfileConfig::typeInfo =
    entityInfo< ProfileConfig, String8 >( profileRows, kivInitLinkFlap, { "profileName" } )
-      .heldUnder( Kiv::typeInfo< String8 > );
+      .heldUnder( Kiv::typeInfo< String8 > )
+      .madeBy( TypeInfo::owners );
 constinit TypeInfo const IntfConfig::typeInfo =
    entityInfo< IntfConfig, Ostel::IntfId >( intfRows, kivInitLinkFlap, { "intfId" } )
-      .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+      .heldUnder( Kiv::typeInfo< Ostel::IntfId > )
+      .madeBy( TypeInfo::owners );
 constinit TypeInfo const Config::typeInfo =
    entityInfo< Config, Name >( configRows, kivInitLinkFlap, { "name" } );
 

@@ -77,13 +77,14 @@ Ptr< GenericIf > KivType::genericIf( Ptr< Entity > const & entity, bool isConst 
 }
 
 Ptr< GenericIf > KivType::genericIf( GenericIf const * arguments, bool ) const {
+   if( !info.construct || info.maker == TypeInfo::owners ) return {};
    GenericIfList const & list = elementsOf( arguments, info.arguments, info.shortName() );
-   return info.construct ? info.construct( list ) : nullptr;
+   return info.construct( list );
 }
 
 Ptr< Entity > KivType::newEntity( Name const & name, Dir * ) const {
    auto const & arguments = info.arguments;
-   if( info.kind != TypeInfo::entity || arguments.size() != 1 ||
+   if( info.kind != TypeInfo::entity || info.maker != TypeInfo::anybody || arguments.size() != 1 ||
        arguments[ 0 ].type != &typeInfo< Name > )
       return {};
    return valueOf< Ptr< Entity > >( *info.construct( { wrap( name ) } ) );
@@ -91,8 +92,7 @@ Ptr< Entity > KivType::newEntity( Name const & name, Dir * ) const {
 
 Ptr< GenericIf > KivType::genericIf( String8 const & text, bool isConst ) const {
    if( info.wrapText ) return info.wrapText( text, isConst );
-   if( info.kind != TypeInfo::entity )
-      throwRangeException( "no text stands for a " + std::string( name() ) );
+   if( !info.wrap ) throwRangeException( "no text stands for a " + std::string( name() ) );
    Ptr found = globalDir()->entity( strepToValue< String8 >( text ) );
    if( found && !found->info().is( info ) )
       throwRangeException( "cannot convert " + std::string( text ) + " to " +

@@ -57,9 +57,9 @@ public:
    Ptr< GenericIf > genericIf_( PtrInterface *, bool isConst ) const;
    // Of an entity's own type; null for no entity.
    static Ptr< GenericIf > genericIf( Ptr< Entity > const &, bool isConst );
-   // Over what the constructor makes of the arguments.
+   // Over what the constructor makes of the arguments; null for a type that only its owners make.
    Ptr< GenericIf > genericIf( GenericIf const * arguments, bool isConst ) const;
-   // An entity of that name, without a parent; null for a type that is not made from a name alone.
+   // An entity of that name, without a parent; null for a type that is not made in this way.
    Ptr< Entity > newEntity( Name const &, Dir * = nullptr ) const;
    // Over what the whole text stands for; an entity is given by its full name.
    Ptr< GenericIf > genericIf( String8 const & text, bool isConst ) const;

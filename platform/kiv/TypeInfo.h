@@ -3,10 +3,10 @@
 // engines (text, attribute log, reflection, registration) are ordinary code over them.
 #pragma once
 
-#include <kiv/attrlog/Stream.h>
 #include <kiv/GenericIf.h>
 #include <kiv/KivType.h>
 #include <kiv/Text.h>
+#include <kiv/attrlog/Stream.h>
 
 #include <algorithm>
 #include <array>
@@ -84,10 +84,14 @@ struct Attribute {
    std::string_view keyName = {};
    Holds holds = Holds::value;
 
-   constexpr bool isCollection() const { return holds >= Holds::child; } // a child is one without a key
+   constexpr bool isCollection() const {
+      return holds >= Holds::child;
+   } // a child is one without a key
    constexpr bool owns() const { return holds == Holds::child || holds == Holds::members; }
    // Whether an entity there brings its key along.
-   constexpr bool holdsByOwnKey() const { return holds == Holds::references || holds == Holds::members; }
+   constexpr bool holdsByOwnKey() const {
+      return holds == Holds::references || holds == Holds::members;
+   }
 
    // Each of the following is null where the attribute does not have it.
 
@@ -182,6 +186,9 @@ struct TypeInfo {
    // Of types of entities: a new one, from the constructor arguments on an attribute log.
    Ptr< Entity > ( *create )( NboAttrLog::In & ) = nullptr;
    TypeInfo const * memberKey = nullptr; // under which owning collections hold it
+   // Who makes them by reflection: whoever has their name or their arguments, who has the arguments
+   // only, or nobody but the collections that own them.
+   enum Maker { anybody, byArguments, owners } maker = anybody;
 
    // An operation on the value as a whole; null when the type does not have it.
    Ptr< GenericIf > ( *operate )( GenericIf::AttributeOp::OpId, void const * value,
@@ -200,6 +207,11 @@ struct TypeInfo {
    constexpr TypeInfo heldUnder( TypeInfo const & key ) const {
       TypeInfo info = *this;
       info.memberKey = &key;
+      return info;
+   }
+   constexpr TypeInfo madeBy( Maker m ) const {
+      TypeInfo info = *this;
+      info.maker = m;
       return info;
    }
    // The registry has the constructor's argument under the name of another type.
@@ -257,11 +269,10 @@ template< class T > T & valueOf( GenericIf const & value ) {
 }
 // An entity comes as its counted base.
 template< class T >
-   requires isPtr< T >
-T valueOf( GenericIf const & value ) {
-   void * entity = value.voidPtrIs( typeOf< T >() );
-   return static_cast< typename T::Pointee * >( static_cast< PtrInterface * >( entity ) );
-}
+   requires isPtr< T > T valueOf( GenericIf const & value ) {
+      void * entity = value.voidPtrIs( typeOf< T >() );
+      return static_cast< typename T::Pointee * >( static_cast< PtrInterface * >( entity ) );
+   }
 
 // A type error that says what the attribute or argument of that name takes.
 void needType( GenericIf const & offered, TypeInfo const & wanted, std::string_view name );
@@ -294,10 +305,9 @@ template< class T > Ptr< GenericIf > wrap( T const & value, bool isConst = false
 // Null for no entity.
 Ptr< GenericIf > wrapEntity( Entity const *, bool isConst );
 template< class T >
-   requires isPtr< T >
-Ptr< GenericIf > wrap( T const & entity, bool isConst = false ) {
-   return wrapEntity( entity.get(), isConst || std::is_const_v< typename T::Pointee > );
-}
+   requires isPtr< T > Ptr< GenericIf > wrap( T const & entity, bool isConst = false ) {
+      return wrapEntity( entity.get(), isConst || std::is_const_v< typename T::Pointee > );
+   }
 
 // No object is made from a number without a name.
 template< class T > void needEnumerator( [[maybe_unused]] T const & argument ) {

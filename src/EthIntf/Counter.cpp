@@ -35,7 +35,8 @@ constexpr Rows rows{ withStatistics< X >(
 constinit TypeInfo const EthIntfCounterBase::typeInfo =
    entityInfo< EthIntfCounterBase, Name >( baseRows, kivInitEthIntf, { "name" } );
 constinit TypeInfo const EthIntfCounter::typeInfo =
-   entityInfo< EthIntfCounter, Name >( rows, kivInitEthIntf, { "name" } );
+   entityInfo< EthIntfCounter, Name >( rows, kivInitEthIntf, { "name" } )
+      .madeBy( TypeInfo::byArguments );
 
 void EthIntfCounterBase::ethStatisticsIs( EthStatistics const & v ) {
    set( baseRows[ "ethStatistics" ], ethStatistics_, v );

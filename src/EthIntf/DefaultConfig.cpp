@@ -34,7 +34,8 @@ constexpr Rows globalRows{ std::array{
 
 constinit TypeInfo const XcvrModeConfig::typeInfo =
    entityInfo< XcvrModeConfig, XcvrType >( modeRows, kivInitEthIntf, { "xcvrType" } )
-      .heldUnder( Kiv::typeInfo< XcvrType > );
+      .heldUnder( Kiv::typeInfo< XcvrType > )
+      .madeBy( TypeInfo::owners );
 constinit TypeInfo const EthPhyIntfGlobalDefaultConfigDir::typeInfo =
    entityInfo< EthPhyIntfGlobalDefaultConfigDir, Name >( globalRows, kivInitEthIntf, { "name" } );
 constinit TypeInfo const EthPhyIntfDefaultConfigDir::typeInfo =

@@ -37,7 +37,8 @@ constexpr Rows rows{ overridable( std::array{
 
 constinit TypeInfo const EthIntfStatus::typeInfo =
    entityInfo< EthIntfStatus, Ostel::IntfId, Ptr< IntfConfig const >, U32 >(
-      rows, kivInitEthIntf, { "intfId", "defaultConfig", "genId" } );
+      rows, kivInitEthIntf, { "intfId", "defaultConfig", "genId" } )
+      .madeBy( TypeInfo::owners );
 
 EthIntfStatus::EthIntfStatus( Ostel::IntfId intfId, Ptr< IntfConfig const > const & defaultConfig,
                               U32 genId )

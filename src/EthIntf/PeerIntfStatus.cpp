@@ -19,7 +19,8 @@ constexpr Rows rows{
 constinit TypeInfo const PeerIntfStatus::typeInfo =
    entityInfo< PeerIntfStatus, Ostel::IntfId, Ptr< IntfConfig const >, U32 >(
       rows, kivInitEthIntf, { "intfId", "defaultConfig", "genId" } )
-      .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+      .heldUnder( Kiv::typeInfo< Ostel::IntfId > )
+      .madeBy( TypeInfo::owners );
 
 void PeerIntfStatus::peerPortIdIs( EthPortId v ) { set( rows[ "peerPortId" ], peerPortId_, v ); }
 void PeerIntfStatus::duplexIs( EthDuplex v ) { set( rows[ "duplex" ], duplex_, v ); }

@@ -18,7 +18,8 @@ constinit TypeInfo const EthPhyIntfStatusDir::typeInfo = dir< EthPhyIntfStatusDi
 constinit TypeInfo const PeerIntfStatusDir::typeInfo = dir< PeerIntfStatusDir, 386 >;
 constinit TypeInfo const AllEthPhyIntfStatusDir::typeInfo = dir< AllEthPhyIntfStatusDir, 386 >;
 constinit TypeInfo const EthIntfStatusDir::typeInfo = dir< EthIntfStatusDir, 386 >;
-constinit TypeInfo const ManagedIntfStatusDir::typeInfo = dir< ManagedIntfStatusDir, 258 >;
+constinit TypeInfo const ManagedIntfStatusDir::typeInfo =
+   dir< ManagedIntfStatusDir, 258 >.madeBy( TypeInfo::byArguments );
 constinit TypeInfo const EthPhyIntfStatusLocalDir::typeInfo =
    localDir< EthPhyIntfStatusLocalDir, 258 >;
 constinit TypeInfo const EthIntfStatusLocalDir::typeInfo = localDir< EthIntfStatusLocalDir, 386 >;

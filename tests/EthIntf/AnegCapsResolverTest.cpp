@@ -248,7 +248,9 @@ TEST_F( Resolving, answersReflectiveCallers ) {
    Ptr noResolver = type->genericIf_( port.get(), false );
    EXPECT_EQ( refused< TypeException >( [ & ] { read( *noResolver, "intfId" ); } ),
               "AnegCapsResolver" );
-   EXPECT_THROW( type->genericIf( String8( "'Ethernet3'" ), false ), RangeException );
+   EXPECT_EQ( type->genericIf( "'Ethernet3'", false )->strRep(), "None" ); // no text names one
+   EXPECT_EQ( errorOf( [ & ] { type->genericIf( "'Ethernet3' x", false ); } ),
+              "junk at column 11 deserializing 'Ethernet3' x" );
 }
 
 } // namespace

@@ -6,10 +6,12 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+
 using namespace Interface;
 using namespace Kiv;
 using Ostel::IntfId;
-using testing::ElementsAre, testing::IsEmpty;
+using testing::ElementsAre, testing::IsEmpty, testing::UnorderedElementsAre;
 
 namespace {
 
@@ -298,6 +300,31 @@ TEST( Reflection, setsAttributesFromTexts ) {
    EXPECT_EQ( errorOf( [ & ] { set( "linkModeLocal", "'fast'" ); } ), "EthLinkMode" );
    EXPECT_EQ( errorOf< TypeException >( [ & ] { write( *any, "l2Mtu", wrap( true ) ); } ),
               "l2Mtu takes a U32, not a bool" );
+}
+
+// Some are only made by what owns them, some not from a name alone.
+TEST( Reflection, constructsWhatCallersMayMake ) {
+   std::set< std::string_view > notFromArguments, notFromNames;
+   for( KivType * type : typesOfKind( TypeInfo::entity ) ) {
+      GenericIfList arguments;
+      for( Argument const & a : type->info.arguments ) {
+         if( a.type == &typeInfo< Name > ) arguments.push_back( wrap( Name( "made" ) ) );
+         else if( a.type->kind == TypeInfo::entity ) arguments.push_back( nullptr );
+         else arguments.push_back( defaultOf( a.type->type() ) );
+      }
+      if( !construct( type, arguments ) ) notFromArguments.insert( type->info.name );
+      bool isNamed = type->info.arguments[ 0 ].type == &typeInfo< Name > && arguments.size() == 1;
+      if( isNamed && !type->newEntity( "made" ) ) notFromNames.insert( type->info.name );
+   }
+   EXPECT_THAT( notFromArguments,
+                UnorderedElementsAre( "Interface::EthIntfStatus", "Interface::EthIntfStatusLocal",
+                                      "Interface::EthPhyIntfStatusLocal",
+                                      "Interface::XcvrModeConfig", "Interface::PeerIntfStatus",
+                                      "Interface::EthIntfCapabilities",
+                                      "Errdisable::CauseIntfStatus", "LinkFlap::ProfileConfig",
+                                      "LinkFlap::IntfConfig" ) );
+   EXPECT_THAT( notFromNames, UnorderedElementsAre( "Interface::EthIntfCounter",
+                                                    "Interface::ManagedIntfStatusDir" ) );
 }
 
 TEST( Reflection, runsOperationsAlsoOnConstEntities ) {

@@ -20,7 +20,9 @@
 //    ATTRLOG_SEED=17 ATTRLOG_RUNS=1 ATTRLOG_REDUCE=1 tests/ethintf_tests --gtest_filter='AttrLog.*'
 #include "Link.h"
 
+#include <Errdisable.h>
 #include <EthIntfCapabilities.h>
+#include <LinkFlap.h>
 #include <kiv/OnExit.h>
 
 #include <iostream>
@@ -87,7 +89,11 @@ public:
                                        new EthIntfCapabilitiesDir( "abilities" ),
                                        new AllEthIntfCounterDir( "counters" ),
                                        new AllEthIntfCounterPtrDir( "counterRefs" ),
-                                       new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 0 ) };
+                                       new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 0 ),
+                                       new Errdisable::Config( "errdisable" ),
+                                       new Errdisable::CauseStatus( "cause" ),
+                                       new Errdisable::CauseGroup( "causes" ),
+                                       new LinkFlap::Config( "damping" ) };
       for( auto const & offer : offers ) {
          std::string name( offer->name() );
          owners_[ name ] = now_( processes_.size() );
@@ -396,6 +402,7 @@ private:
    void writeRandom( NboAttrLog::Out & out, TypeInfo const & type, unsigned longestText = 2 ) {
       using NboAttrLog::write;
       if( type.kind == TypeInfo::enumeration ) write( out, now_( type.enumerators.size() ) );
+      else if( &type == &typeInfo< double > ) write( out, double( now_( 2000 ) ) );
       else if( &type == &typeInfo< IntfId > )
          write( out, IntfId( "Ethernet" + std::to_string( 1 + now_( 6 ) ) ) );
       else if( &type == &typeInfo< String8 > || &type == &typeInfo< Name > )

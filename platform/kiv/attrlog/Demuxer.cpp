@@ -388,19 +388,15 @@ void Demuxer::handleOrphan( In & in ) {
    if( !isBase ) arguments.needEnd();
 
    // One that the program has handed over, if it is not on the stream for another reason.
-   bool olderCopy = false;
+   Ptr< Entity > fresh;
    if( auto copy = copies_.empty() ? copies_.end() : copies_.find( describeArguments( *entity ) );
        copy != copies_.end() ) {
-      olderCopy = !copy->second->kivNboAttrLogSa( out_ );
-      if( olderCopy ) {
-         argumentsAre( *copy->second, argumentsOf( *entity ) );
-         entity = copy->second;
-      }
+      if( !copy->second->kivNboAttrLogSa( out_ ) ) fresh = std::exchange( entity, copy->second );
       copies_.erase( copy );
    }
    Adapter & adapter = adopt( id, *entity, Adapter::defaultFlags );
    adapter.knowsBaseOnly_ = isBase;
-   adapter.receiver_.expect( adapter, olderCopy );
+   adapter.receiver_.expect( adapter, fresh );
 }
 
 } // namespace Kiv::NboAttrLog

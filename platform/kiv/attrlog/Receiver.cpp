@@ -240,14 +240,11 @@ void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
       bool inTransfer = transfer_ && transfer_->root;
       bool olderCopy = isLatest && inTransfer && present &&
                        !present->kivNboAttrLogSa( self_.out_ ) && isAlike( *present );
-      if( olderCopy ) {
-         argumentsAre( *present, argumentsOf( *member ) );
-         member = present;
-      }
+      Ptr< Entity > fresh = olderCopy ? std::exchange( member, present ) : nullptr;
       // Its own records follow, so it is on the stream before anybody hears of it.
       Adapter & adapter =
          demuxer.adopt( id, *member, self_.flags_ & Adapter::notificationBitMask() );
-      if( inTransfer ) adapter.receiver_.expect( *transfer_->root, olderCopy );
+      if( inTransfer ) adapter.receiver_.expect( *transfer_->root, fresh );
    }
    if( !isLatest || member == present ) return;
    if( present )
@@ -270,16 +267,19 @@ Receiver::Transfer & Receiver::transfer() {
    return *transfer_;
 }
 
-void Receiver::expect( Adapter & root, bool olderCopy ) {
+void Receiver::expect( Adapter & root, Ptr< Entity > const & fresh ) {
    transfer().root = &root;
    if( &root != &self_ ) root.receiver_.transfer().below.push_back( &self_ );
-   if( !olderCopy ) return;
-   Ptr< Entity > fresh = self_.out_->demuxer()->asNew( self_.entity_ );
+   if( !fresh ) return;
+   std::vector< Item > arguments;
    for( Place p = 0; p < self_.type_.logged.size(); ++p ) {
       if( attribute( p ).isCollection() ) noteMembers( p );
-      else if( !attribute( p ).same( self_.entity_, *fresh ) )
-         transfer().items.try_emplace( { p, {} }, Transfer::olderCopy );
+      else if( attribute( p ).same( self_.entity_, *fresh ) ) continue;
+      else if( self_.type_.info.arguments.has( attribute( p ).name ) )
+         arguments.push_back( { p, {} } );
+      else transfer().items.try_emplace( { p, {} }, Transfer::olderCopy );
    }
+   for( Item const & item : arguments ) applying( item, [ & ] { return setBack( item, *fresh ); } );
 }
 
 void Receiver::noteMembers( Place p ) {
@@ -387,7 +387,8 @@ void Receiver::applySyncMode( In & in ) {
       return;
    }
    // Of what has just been announced it is known already what an older copy holds.
-   if( !transfer_ || transfer_->root != &self_ ) expect( self_, true );
+   if( !transfer_ || transfer_->root != &self_ )
+      expect( self_, self_.out_->demuxer()->asNew( self_.entity_ ) );
    transfer_->mounted = mode == static_cast< U32 >( SyncMode::mounted );
    if( transfer_->mounted && demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
 }

@@ -17,10 +17,11 @@ public:
    // Of a change here: whether it is the one that is being applied, which does not go back.
    bool isEcho( Item const & );
 
-   // The peer's state of this entity is on its way, with all that belongs to "root". What an older
-   // copy holds and the peer does not name is set back in the end. What is changed here meanwhile
-   // is newer than the value on its way, and stays.
-   void expect( Adapter & root, bool olderCopy );
+   // The peer's state of this entity is on its way, with all that belongs to "root". If this is an
+   // older copy, "fresh" is what the peer has announced: the arguments that can be set are taken
+   // from there, and what else the copy holds and the peer does not name is set back in the end.
+   // What is changed here meanwhile is newer than the value on its way, and stays.
+   void expect( Adapter & root, Ptr< Entity > const & fresh );
    // The entity has left the stream.
    void clear();
 

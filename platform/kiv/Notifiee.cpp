@@ -3,26 +3,24 @@
 
 namespace Kiv {
 
-using Observer = PtrInterface::NotifieeConst;
+PtrInterface::NotifieeConst::~NotifieeConst() { attach( nullptr ); }
 
-Observer::~NotifieeConst() { attach( nullptr ); }
-
-void Observer::handleZeroRef() const {
+void PtrInterface::NotifieeConst::handleZeroRef() const {
    // Its destructors may still change the entity: from here on it hears nothing.
    isRegisteredNotifieeIs( false );
    if( notifier_ ) notifier_->observers_.passOver( this );
    delete this;
 }
 
-void Observer::notifierIs( Ptr< PtrInterface const > const & wanted ) {
+void PtrInterface::NotifieeConst::notifierIs( Ptr< PtrInterface const > const & wanted ) {
    auto entity = dynamic_cast< Entity const * >( wanted.get() );
    if( entity && level_ && !entity->info().is( *level_ ) ) entity = nullptr;
    attach( const_cast< Entity * >( entity ) );
 }
 
-Ptr< Entity > Observer::notifier() const { return notifier_; }
+Ptr< Entity > PtrInterface::NotifieeConst::notifier() const { return notifier_; }
 
-void Observer::attach( Entity * entity ) {
+void PtrInterface::NotifieeConst::attach( Entity * entity ) {
    if( entity == notifier_ ) return;
    Ptr< Entity > old = notifier_; // ends last, if this was its last reference
    unlink();
@@ -33,25 +31,25 @@ void Observer::attach( Entity * entity ) {
    link();
 }
 
-void Observer::link() {
+void PtrInterface::NotifieeConst::link() {
    if( notifier_ )
       ( registered_ ? notifier_->observers_ : notifier_->idleObservers_ ).insert( this );
 }
 
-void Observer::unlink() {
+void PtrInterface::NotifieeConst::unlink() {
    if( notifier_ )
       ( registered_ ? notifier_->observers_ : notifier_->idleObservers_ ).remove( this );
 }
 
-void Observer::isRegisteredNotifieeIs( bool on ) const {
+void PtrInterface::NotifieeConst::isRegisteredNotifieeIs( bool on ) const {
    if( on == registered_ ) return;
-   auto self = const_cast< Observer * >( this );
+   auto self = const_cast< NotifieeConst * >( this );
    self->unlink();
    self->registered_ = on;
    self->link();
 }
 
-void Observer::isWeakReferenceIs( bool on ) {
+void PtrInterface::NotifieeConst::isWeakReferenceIs( bool on ) {
    if( on == weak_ ) return;
    weak_ = on;
    if( !notifier_ ) return;
@@ -59,22 +57,23 @@ void Observer::isWeakReferenceIs( bool on ) {
    else notifier_->newRef();
 }
 
-void Observer::hasNotificationActiveIs( bool on ) {
+void PtrInterface::NotifieeConst::hasNotificationActiveIs( bool on ) {
    if( on == hasNotificationActive() ) return;
    PtrInterface::hasNotificationActiveIs( on );
    if( !on ) registeredBefore_ = registered_;
    if( !on || registeredBefore_ ) isRegisteredNotifieeIs( on );
 }
 
-void Observer::kivDoZombieReactors( bool marked ) {
+void PtrInterface::NotifieeConst::kivDoZombieReactors( bool marked ) {
    if( marked == kivMarkedForDeletion() ) return;
    if( notifier_ ) hasNotificationActiveIs( !marked );
    kivMarkedForDeletionIs( marked );
 }
 
-Name Observer::name() const { return notifier_ ? notifier_->name() : Name(); }
+Name PtrInterface::NotifieeConst::name() const { return notifier_ ? notifier_->name() : Name(); }
 
-void Observer::changed( Entity &, Attribute const & attribute, void const * key ) {
+void PtrInterface::NotifieeConst::changed( Entity &, Attribute const & attribute,
+                                           void const * key ) {
    // An observer of a base type has no operation for what a derived type declares.
    if( level_ && level_->is( *attribute.owner ) && attribute.tell ) attribute.tell( *this, key );
 }

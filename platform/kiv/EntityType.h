@@ -144,7 +144,6 @@ template< auto getter > constexpr Attribute onLog( Attribute row ) {
          typeInfo< T >.write( out, &value );
       };
       row.fixedLength = fixedLengthOnLog< T >();
-      row.isText = std::is_same_v< T, String8 >;
    }
    return row;
 }
@@ -286,7 +285,6 @@ constexpr Attribute values( AttributeId id ) {
       row.valueNotify = []( Entity const & self, void const * key ) {
          ( static_cast< X const & >( self ).*notify )( keyAs< K >( key ) );
       };
-   row.isText = std::is_same_v< V, String8 >;
    return row;
 }
 

@@ -125,7 +125,6 @@ struct Attribute {
    // Tells of such a member, where a derived type may do it differently.
    void ( *valueNotify )( Entity const &, void const * key ) = nullptr;
    U8 fixedLength = 0; // of the value on the log; 0 when it varies
-   bool isText = false; // a value that may travel in pieces
    bool isLogged = false;
    bool isSetByReaders = false; // read-only copies pass their changes on all the same
 

@@ -217,6 +217,8 @@ TEST_F( AttrLogHostile, valuesMayComeInPiecesAndInTurns ) {
    inject( begun( 260, maxPayload ) + record( 17, Control::marker, join( 260, U8( 1 ) ) ) +
            rest( 260, join( String8( "new" ) ) ) );
    EXPECT_EQ( changed->description(), "new" );
+   inject( record( 17, 260, "" ) );
+   EXPECT_EQ( changed->description(), "" );
    EXPECT_THAT( errorOf( begun( 260, maxPayload ) + rest( 260, "aaa" ) ),
                 HasSubstr( "premature" ) );
 }

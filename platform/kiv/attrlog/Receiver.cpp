@@ -1,3 +1,4 @@
+#include <kiv/Builtin.h>
 #include <kiv/OnExit.h>
 #include <kiv/attrlog/Demuxer.h>
 
@@ -15,6 +16,9 @@ namespace {
 AttributeId positive( AttributeId id ) {
    return static_cast< AttributeId >( id < 0 ? 0u - id : id );
 }
+
+// A text may also be sent as nothing at all, when it is empty.
+constexpr std::string_view noText( "\0\0\0\0", 4 );
 
 // A peer's key may have more to it than is known here.
 void passKey( In & in, std::size_t behindKey ) {
@@ -158,9 +162,10 @@ bool Receiver::isEcho( Item const & item ) {
 }
 
 void Receiver::applyValue( Item const & item, In & in ) {
+   Attribute const & a = attribute( item.place );
    std::string whole;
    if( !isComplete( item, in, whole ) || !accepts( item ) ) return;
-   Attribute const & a = attribute( item.place );
+   if( in.rest().empty() && a.type == &typeInfo< String8 > ) in = In( noText );
    applying( item, [ & ] {
       std::string_view const arrived = in.rest();
       Out held;

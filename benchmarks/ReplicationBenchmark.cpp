@@ -94,4 +94,24 @@ BENCHMARK( wholeTransfer )
    ->Arg( 16000 )
    ->Unit( benchmark::kMillisecond );
 
+// One more port in a directory where each waits for a default that is not offered.
+void newPort( benchmark::State & state ) {
+   Ptr defaults = new EthPhyIntfDefaultConfigDir( "defaults" );
+   Ptr dir = new EthPhyIntfConfigDir( "ports" );
+   auto add = [ & ]( int i ) {
+      Ostel::IntfId id( "Ethernet" + std::to_string( i ) );
+      dir->intfConfigIs( id )->defaultConfigIs( defaults->defaultIntfConfigIs( id ) );
+   };
+   for( int i = 1; i <= state.range( 0 ); ++i ) add( i );
+   Replication replication( dir );
+   int next = state.range( 0 );
+   for( auto _ : state ) {
+      add( ++next );
+      replication.drain();
+   }
+   if( replication.replica->intfConfig().size() != dir->intfConfig().size() )
+      state.SkipWithError( "ports are missing" );
+}
+BENCHMARK( newPort )->ArgName( "ports" )->Arg( 1000 )->Arg( 100'000 )->Iterations( 10'000 );
+
 } // namespace

@@ -40,7 +40,7 @@ void throwNullReference( Attribute const & attribute ) {
 namespace {
 
 Attribute const & argumentAt( Entity const & entity, std::size_t i ) {
-   return *entity.info().attribute( entity.info().arguments[ i ].name );
+   return *entity.info().type()->madeFrom[ i ];
 }
 
 std::string argumentText( GenericIf const * value ) {

@@ -45,6 +45,7 @@ KivType::KivType( TypeInfo const & info, KivType * base ) : info( info ), base( 
          if( !a || a->type != argument.type )
             refuse( argument.name,
                     "is an argument of the constructor, but no attribute of the same type" );
+         madeFrom.push_back( a );
       }
 }
 

@@ -80,6 +80,7 @@ public:
    std::vector< Attribute const * > attributes;
    std::vector< Attribute const * > logged;
    static constexpr std::size_t maxLogged = 128;
+   std::vector< Attribute const * > madeFrom; // those that are an entity's constructor arguments
    // The place of an attribute among the logged ones.
    unsigned place( AttributeId ) const;
    static constexpr unsigned notLogged = -1;

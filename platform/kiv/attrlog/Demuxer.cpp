@@ -160,13 +160,12 @@ void Demuxer::followReferences() {
 }
 
 void Demuxer::writeArguments( Entity const & entity, Out & into, bool forPeer ) const {
-   for( Argument const & argument : entity.info().arguments ) {
-      Attribute const & a = *entity.info().attribute( argument.name );
-      if( !a.reference ) {
-         a.encode( entity, into );
+   for( Attribute const * a : entity.info().type()->madeFrom ) {
+      if( !a->reference ) {
+         a->encode( entity, into );
          continue;
       }
-      Entity const * referred = a.reference( entity );
+      Entity const * referred = a->reference( entity );
       Adapter const * adapter = referred ? Adapter::find( *referred, *out_ ) : nullptr;
       EntityId id = adapter ? adapter->id_ : noId;
       writeId( into, forPeer || !id ? id : id ^ ofPeer );

@@ -48,14 +48,14 @@ void Receiver::handle( AttributeId id, In & in, bool answer ) {
    isFinal_ = kept_ == positive( id );
    if( isFinal_ ) kept_ = 0;
 
-   Attribute const * known = entity->info().attribute( positive( id ) );
-   if( !known && self_.knowsBaseOnly_ ) return;
-   if( !known || ( id < 0 && !known->isCollection() ) )
+   Place const p = self_.type_.place( positive( id ) );
+   // A peer may send what this end does not take, or what a more derived type has.
+   if( p == KivType::notLogged && ( self_.knowsBaseOnly_ || entity->info().attribute( id ) ) )
+      return;
+   if( p == KivType::notLogged || ( id < 0 && !attribute( p ).isCollection() ) )
       throw AttrLogRecordException( "no attribute " + std::to_string( id ) + " in " +
                                     std::string( entity->info().name ) );
-   if( !known->isLogged ) return; // a peer may send what this end does not take
-   Attribute const & a = *known;
-   Place const p = self_.type_.place( a.id );
+   Attribute const & a = attribute( p );
 
    if( answer ) return self_.sender_.due( itemIn( p, in, id < 0 ) );
    if( self_.flags_ & Adapter::readOnlyProxy && !a.isSetByReaders ) {

@@ -154,9 +154,8 @@ Sender::Sent Sender::reach( Item const & item, Entity const & entity, bool isArg
 }
 
 Sender::Sent Sender::reachArguments( Item const & item, Entity const & entity ) {
-   for( Argument const & argument : entity.info().arguments ) {
-      Attribute const & a = *entity.info().attribute( argument.name );
-      Entity const * needed = a.reference ? a.reference( entity ) : nullptr;
+   for( Attribute const * a : entity.info().type()->madeFrom ) {
+      Entity const * needed = a->reference ? a->reference( entity ) : nullptr;
       if( !needed ) continue;
       if( Sent s = reach( item, *needed, true ); s != Sent::written ) return s;
    }

@@ -417,6 +417,21 @@ TEST_F( AttrLogFaults, aReferredMemberMayGoWhileItsOwnerIsMountedAgain ) {
    }
 }
 
+// Both ends have the references; one of them sends these again.
+TEST_F( AttrLogFaults, referencesToWhatHasLeftFollowFromOneEnd ) {
+   Ptr defaults = new EthPhyIntfDefaultConfigDir( "defaults" );
+   Ptr refs = new EthIntfConfigDir( "refs" );
+   refs->intfConfigIs( defaults->defaultIntfConfigIs( "Ethernet1" ) );
+   offer( defaults );
+   Ptr copies = offer( refs );
+   a().unmount( defaults );
+   defaults->defaultIntfConfigDel( "Ethernet1" );
+   heard[ Link::b ].clear(); // B lets its copy go
+   expectEqual( { { refs, copies } } );
+   refs->intfConfig( "Ethernet1" )->l2MtuIs( 1500 );
+   expectEqual( { { refs, copies } } );
+}
+
 TEST_F( AttrLogFaults, whatIsTakenOffBeforeItIsSentIsNotOffered ) {
    Ptr ports = new EthPhyIntfConfigDir( "ports" );
    a().mount( ports );

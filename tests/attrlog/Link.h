@@ -61,7 +61,8 @@ public:
    }
    // Lets everything through.
    void drain() {
-      for( int quiet = 0; quiet < 2; ) {
+      for( int quiet = 0, turns = 0; quiet < 2; ) {
+         if( ++turns > 100'000 ) throw Exception( "it never comes to rest" );
          bool moved = pass( a ) | pass( b );
          quiet = moved ? 0 : quiet + 1;
       }

@@ -51,6 +51,10 @@ private:
    U64 state_;
 };
 
+// The same for all copies.
+U64 hashOf( Entity const & entity ) {
+   return std::hash< std::string_view >()( entity.name() );
+}
 bool holdsEntities( Attribute const & row ) { return row.type->kind == TypeInfo::entity; }
 
 // The attributes through which an entity leads to others.
@@ -115,10 +119,16 @@ public:
          structure_ = now_( processes_.size() );
          shares_ = now_( 1 << 30 );
          disturbed_ = confinedTo_ = 0;
+         react_ = false;
+         heard_.clear();
          for( Process & process : processes_ ) process.changes = 0;
          for( ; step != steps.end() && *step < ( round + 1 ) * stepsOfRound; ++step ) {
             now_ = Random( seed_, *step + 1 );
             step_ = *step;
+            if( step_ % stepsOfRound == 0 ) {
+               react_ = true;
+               continue;
+            }
             try {
                takeStep();
             } catch( RangeException const & e ) { // not every value is allowed
@@ -374,7 +384,7 @@ private:
       Ptr entity = any( p );
       auto const & rows = entity->fwkType()->logged;
       Attribute const & row = *rows[ now_( rows.size() ) ];
-      U64 place = std::hash< std::string_view >()( entity->name() ) * 1021 + row.id;
+      U64 place = hashOf( *entity ) * 1021 + row.id;
       // a non-destructing entity would outlive the test
       if( place * ( shares_ | 1 ) % 1009 % processes_.size() != p || holdsEntities( row ) ||
           row.name == "isNondestructing" )
@@ -442,9 +452,13 @@ private:
                              : row.reference( entity );
          if( there ) watch( p, *there );
       }
-      if( depth_ > 1 || !now_.oneIn( 8 ) ) return;
+      if( depth_ > 1 || !react_ ) return;
+      // The same whatever has happened before, so that a run can be reduced.
+      U64 place = ( hashOf( entity ) * 31 + row.id ) * 31 + p;
+      Random before = std::exchange( now_, Random( place ^ seed_, ++heard_[ place ] ) );
       ++depth_;
-      OnExit done{ [ this ] { --depth_; } };
+      OnExit done{ [ & ] { --depth_, now_ = before; } };
+      if( !now_.oneIn( 8 ) ) return;
       if( now_.oneIn( 6 ) ) throw Thrown();
       if( now_.oneIn( 20 ) ) remount( p );
       else change( p );
@@ -545,6 +559,8 @@ private:
    unsigned disturbed_ = 1; // state has been sent again
    unsigned depth_ = 0; // of reactions
    unsigned step_ = 0;
+   bool react_ = false; // the first step of a round is that observers do
+   std::map< U64, unsigned > heard_; // how often
    bool isOver_ = false;
 };
 

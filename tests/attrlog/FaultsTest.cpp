@@ -417,6 +417,21 @@ TEST_F( AttrLogFaults, aReferredMemberMayGoWhileItsOwnerIsMountedAgain ) {
    }
 }
 
+TEST_F( AttrLogFaults, aReferenceFollowsWhileOthersBesideItAreDue ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr refs = new AllEthPhyIntfConfigDir( "refs" );
+   refs->intfConfigIs( ports->intfConfigIs( "Ethernet1" ) );
+   offer( ports );
+   Ptr copies = offer( refs );
+   refs->kivNboAttrLogSa( a().out() )->notificationFlagsIs( Adapter::defaultFlags |
+                                                            Adapter::queueAlways );
+   refs->intfConfigIs( new EthPhyIntfConfig( "Ethernet2" ) );
+   a().unmount( ports );
+   a().mount( ports );
+   link->drain();
+   expectEqual( { { refs, copies }, { ports, copyOf( ports ) } } );
+}
+
 // Both ends have the references; one of them sends these again.
 TEST_F( AttrLogFaults, referencesToWhatHasLeftFollowFromOneEnd ) {
    Ptr defaults = new EthPhyIntfDefaultConfigDir( "defaults" );

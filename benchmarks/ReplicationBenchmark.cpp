@@ -99,7 +99,8 @@ void newPort( benchmark::State & state ) {
    Ptr defaults = new EthPhyIntfDefaultConfigDir( "defaults" );
    Ptr dir = new EthPhyIntfConfigDir( "ports" );
    auto add = [ & ]( int i ) {
-      Ostel::IntfId id( "Ethernet" + std::to_string( i ) );
+      Ostel::IntfId id( "Ethernet" + std::to_string( 1 + i / 1000 ) + "/" +
+                        std::to_string( 1 + i % 1000 ) );
       dir->intfConfigIs( id )->defaultConfigIs( defaults->defaultIntfConfigIs( id ) );
    };
    for( int i = 1; i <= state.range( 0 ); ++i ) add( i );

@@ -32,7 +32,7 @@ void Adapter::eachMember( std::function< void( Adapter & ) > const & f ) const {
 void Adapter::notificationFlagsIs( U32 flags ) {
    flags_ = flags;
    if( !notifier() ) return;
-   if( sender_.isDue() ) out_->demuxer()->schedule( *this ); // on its way, if output is on now
+   if( sender_.isDue() && !muted() ) sender_.resume();
    eachMember( [ & ]( Adapter & member ) {
       member.notificationFlagsIs( ( member.flags_ & ~notificationBitMask() ) |
                                   ( flags & notificationBitMask() ) );

@@ -7,6 +7,9 @@
 // is drained again; each change has gone out at most once, with its latest value; and nothing was
 // echoed. Where an entity's own operation makes something else of a value that arrives, or refuses
 // it, the other side gets what is kept.
+//
+// A transfer of whole state does not wait for members whose output is off: what they send later is
+// newer than anything that the other side has changed meanwhile.
 #pragma once
 
 #include <kiv/attrlog/Receiver.h>

@@ -69,6 +69,12 @@ void Sender::offer( bool mounted ) {
    demuxer().schedule( self_ );
 }
 
+void Sender::resume() {
+   if( offer_.state == Offer::due || offer_.state == Offer::open )
+      self_.transfer_ = demuxer().transfer();
+   demuxer().schedule( self_ );
+}
+
 Sender::Flow & Sender::flow() {
    if( !flow_ ) flow_ = std::make_unique< Flow >();
    return *flow_;
@@ -130,7 +136,7 @@ void Sender::end() {
 void Sender::followReferences() {
    auto follow = [ & ]( Item const & item, Entity const * referred ) {
       Adapter * target = referred ? Adapter::find( *referred, out() ) : nullptr;
-      if( target && target->hasLeft_ && !isMarked( item.place ) ) reach( item, *referred );
+      if( target && target->hasLeft_ ) reach( item, *referred );
    };
    for( Place p = 0; p < self_.type_.logged.size(); ++p ) {
       Attribute const & a = attribute( p );

@@ -39,6 +39,8 @@ public:
    void offer( bool mounted );
    bool isMounted() const { return offer_.state && offer_.mounted; }
 
+   // Output is on again.
+   void resume();
    // Whether something is to be sent as soon as there is room.
    bool isDue() const { return flow_ || offer_.state == Offer::due || offer_.state == Offer::open; }
    // Sends what is due; false when there is no room for the rest.

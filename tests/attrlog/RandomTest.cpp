@@ -157,7 +157,7 @@ private:
    };
 
    void say( auto const &... parts ) {
-      if( log_ ) ( *log_ << step_ << std::string( 3 * ( 1 + depth_ ), ' ' ) << ... << parts ) << std::endl;
+      if( log_ ) ( ( *log_ << step_ << std::string( 3 * ( 1 + depth_ ), ' ' ) ) << ... << parts ) << std::endl;
    }
    void sayChange( unsigned p, Entity const & entity, Attribute const & row, auto const &... more ) {
       ++processes_[ p ].changes;

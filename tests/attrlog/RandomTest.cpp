@@ -94,6 +94,13 @@ public:
                                        new AllEthIntfCounterDir( "counters" ),
                                        new AllEthIntfCounterPtrDir( "counterRefs" ),
                                        new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 0 ),
+                                       new EthPhyIntfStatusDir( "states" ),
+                                       new PeerIntfStatusDir( "peers" ),
+                                       new EthPhyIntfStatusLocalDir( "localStates" ),
+                                       new AllEthPhyIntfStatusDir( "allStates" ),
+                                       new EthIntfStatusDir( "intfStates" ),
+                                       new ManagedIntfStatusDir( "managed" ),
+                                       new EthIntfStatusLocalDir( "allLocalStates" ),
                                        new Errdisable::Config( "errdisable" ),
                                        new Errdisable::CauseStatus( "cause" ),
                                        new Errdisable::CauseGroup( "causes" ),
@@ -411,7 +418,8 @@ private:
    }
    void writeRandom( NboAttrLog::Out & out, TypeInfo const & type, unsigned longestText = 2 ) {
       using NboAttrLog::write;
-      if( type.kind == TypeInfo::enumeration ) write( out, now_( type.enumerators.size() ) );
+      if( type.kind == TypeInfo::entity ) write( out, U64( 0 ) );
+      else if( type.kind == TypeInfo::enumeration ) write( out, now_( type.enumerators.size() ) );
       else if( &type == &typeInfo< double > ) write( out, double( now_( 2000 ) ) );
       else if( &type == &typeInfo< IntfId > )
          write( out, IntfId( "Ethernet" + std::to_string( 1 + now_( 6 ) ) ) );

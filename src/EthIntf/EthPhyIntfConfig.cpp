@@ -40,7 +40,8 @@ constexpr Rows rows{ std::array{
 
 constinit TypeInfo const EthPhyIntfConfig::typeInfo =
    entityInfo< EthPhyIntfConfig, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } )
-      .heldUnder( Kiv::typeInfo< Ostel::IntfId > );
+      .heldUnder( Kiv::typeInfo< Ostel::IntfId > )
+      .madeBy( TypeInfo::owners );
 
 Ptr< EthPhyIntfConfig const > EthPhyIntfConfig::ethDefaultConfig() const {
    return ptrCast< EthPhyIntfConfig const >( defaultConfig() );

@@ -319,8 +319,8 @@ TEST( Reflection, constructsWhatCallersMayMake ) {
    EXPECT_THAT( notFromArguments,
                 UnorderedElementsAre( "Interface::EthIntfStatus", "Interface::EthIntfStatusLocal",
                                       "Interface::EthPhyIntfStatusLocal",
-                                      "Interface::XcvrModeConfig", "Interface::PeerIntfStatus",
-                                      "Interface::EthIntfCapabilities",
+                                      "Interface::EthPhyIntfConfig", "Interface::XcvrModeConfig",
+                                      "Interface::PeerIntfStatus", "Interface::EthIntfCapabilities",
                                       "Errdisable::CauseIntfStatus", "LinkFlap::ProfileConfig",
                                       "LinkFlap::IntfConfig" ) );
    EXPECT_THAT( notFromNames, UnorderedElementsAre( "Interface::EthIntfCounter",

@@ -104,7 +104,7 @@ Ptr< GenericIf > KivType::genericIf( String8 const & text, bool isConst ) const 
 Ptr< KivAttr const > KivType::attr( Name const & wanted ) const {
    for( auto const & a : attributeQ )
       if( a->name == wanted ) return a;
-   return base ? base->attr( wanted ) : nullptr; // what every entity has is only declared there
+   return {};
 }
 
 void KivType::attributeQEnq( Ptr< KivAttr const > const & attribute ) {

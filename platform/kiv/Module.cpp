@@ -54,9 +54,9 @@ void describe( KivType & type ) {
    for( Argument const & a : info.arguments ) type.constructorArguments.push_back( textOf( a ) );
    if( type.base ) {
       if( info.base->registerModule ) info.base->registerModule(); // complete before it is copied
-      if( info.base != &Entity::typeInfo ) type.attributeQ = type.base->attributeQ;
-      else if( type.base->attributeQ.empty() )
+      if( info.base == &Entity::typeInfo && type.base->attributeQ.empty() ) // in no module's list
          for( Attribute const & a : info.base->own() ) declare( *type.base, a );
+      type.attributeQ = type.base->attributeQ;
    }
 
    for( unsigned i = 0; i < info.enumerators.size(); ++i )

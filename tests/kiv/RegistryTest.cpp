@@ -95,6 +95,10 @@ TEST( Registry, typesAreAsDescribed ) {
       std::set< Name > names;
       for( auto const & a : d.type->attributeQ )
          EXPECT_TRUE( names.insert( a->name ).second ) << d.name << "::" << a->name;
+      if( KivType * base = d.type->base ) {
+         for( auto const & a : base->attributeQ )
+            EXPECT_TRUE( names.contains( a->name ) ) << d.name << "::" << a->name;
+      }
    }
    EXPECT_EQ( KivType::typeNode( "Interface::EthLinkMode" ), Interface::_fwkType_EthLinkMode() );
    EXPECT_EQ( KivType::typeNode( "Interface::EthStatistics" ),

@@ -79,6 +79,7 @@ public:
    void newRequestor( Kiv::String8 name, bool v ) { requestor_.make( name, v ); }
    virtual bool requestorDel( Kiv::String8 name );
    virtual bool requestorDel( Requestors::Iterator const & at ) { return requestor_.del( at ); }
+   void requestorDelAll() { requestor_.delAll(); }
    virtual void requestorNotify( Kiv::String8 name ) const { requestor_.notify( name ); }
 
    static Kiv::TypeInfo const typeInfo;

@@ -42,6 +42,7 @@ public:
    virtual bool intfConfigRequestDel( Requests::Iterator const & at ) {
       return intfConfigRequest_.del( at );
    }
+   void intfConfigRequestDelAll() { intfConfigRequest_.delAll(); }
    virtual void intfConfigRequestNotify( IntfConfigRequest const & request ) const {
       intfConfigRequest_.notify( request );
    }

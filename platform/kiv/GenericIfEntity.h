@@ -10,6 +10,9 @@ class GenericIfEntity : public GenericIf {
 public:
    // On the entity as that type sees it; on no entity when it is not of that type.
    GenericIfEntity( Ptr< Entity > const &, TypeInfo const &, bool isConst );
+   template< class X >
+   GenericIfEntity( Ptr< X > const & entity, bool isConst )
+      : GenericIfEntity( entity, X::typeInfo, isConst ) {}
 
    Ptr< Entity > obj() const { return notifier(); }
 

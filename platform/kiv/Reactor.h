@@ -12,6 +12,9 @@ class GenericIfPtrInterface : public GenericIf {
 public:
    GenericIfPtrInterface( Ptr< PtrInterface > const & object, TypeInfo const & type, bool isConst )
       : GenericIf( type, isConst ), object_( object ) {}
+   template< class X >
+   GenericIfPtrInterface( Ptr< X > const & object, bool isConst )
+      : GenericIfPtrInterface( object, X::typeInfo, isConst ) {}
 
    Ptr< PtrInterface > obj() const { return object_; }
 

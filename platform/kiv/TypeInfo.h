@@ -262,6 +262,7 @@ template< class T > KivType * typeOf() { return typeInfo< T >.type(); }
 
 template< class > inline constexpr bool isPtr = false;
 template< class X > inline constexpr bool isPtr< Ptr< X > > = true;
+template< class X > inline constexpr bool isPtr< ValidPtr< X > > = true;
 
 template< class T > T & valueOf( GenericIf const & value ) {
    return *static_cast< T * >( value.voidPtrIs( typeOf< T >() ) );
@@ -330,7 +331,7 @@ constexpr TypeInfo objectInfo( TypeInfo::Kind kind, std::span< Attribute const >
       // on the object, or on none when it is of another type
       .wrap = []( void const * object, bool isConst ) -> Ptr< GenericIf > {
          auto counted = static_cast< PtrInterface * >( const_cast< void * >( object ) );
-         return new typename X::GenericIf_( dynamic_cast< X * >( counted ), X::typeInfo, isConst );
+         return new typename X::GenericIf_( Ptr( dynamic_cast< X * >( counted ) ), isConst );
       },
       .construct =
          []( GenericIfList const & list ) {

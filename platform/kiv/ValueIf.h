@@ -15,6 +15,10 @@ public:
    static Ptr< GenericIf > GenericIf_Is( T const & value, bool isConst ) {
       return new ValueIf( value, isConst );
    }
+   // Over what the type makes of an argument list.
+   static Ptr< GenericIf > genericIfListConstructor( Ptr< GenericIf const > const & arguments ) {
+      return typeOf< T >()->genericIf( arguments.get(), false );
+   }
 
    void valIs( T const & value ) { value_ = value; }
 

@@ -156,7 +156,7 @@ TEST_F( GlobalDefaults, keepAModeForEachTransceiverType ) {
                     { " 40G", xlge, false },
                     { "4x10G", xge4, true } };
    for( auto const & c : cases ) {
-      Ptr object = wrap( config );
+      Ptr object = wrap( dir->xcvrModeConfigIs( qsfp ) );
       EXPECT_EQ( errorOf( [ & ] {
                     write( *object, "globalModeStr", wrap( String8( c.text ) ) );
                  } ) == "no error",

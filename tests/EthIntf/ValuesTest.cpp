@@ -197,7 +197,9 @@ TEST( Numbers, keepTheirBounds ) {
    EXPECT_TRUE( error.starts_with( "value" ) ) << error;
 
    EXPECT_EQ( errorOf( [] { CollCount( 17 ); } ), count );
-   EXPECT_EQ( errorOf( [] { construct( CollCount::_fwkType(), { wrap( 0u ) } ); } ), count );
+   Kiv::Ptr zero = Kiv::GenericIf::List_( { wrap( 0u ) } );
+   EXPECT_EQ( errorOf( [ & ] { CollCount::GenericIf_::genericIfListConstructor( zero ); } ),
+              count );
    EXPECT_EQ( readBack< CollCount >( std::string( 4, '\0' ) ).value, 0 );
    EXPECT_EQ( errorOf( [] { readBack< Dot1pIndex >( "\x08" ); } ), priority );
 

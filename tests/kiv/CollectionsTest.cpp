@@ -264,7 +264,9 @@ TEST( Values, areStoredUnderTheirKeys ) {
    EXPECT_FALSE( port->requestor( "a" ) );
    EXPECT_TRUE( port->requestorDel( port->requestor().begin() ) );
    EXPECT_FALSE( port->requestorDel( port->requestor().begin() ) );
-   EXPECT_THAT( watcher->heard, ElementsAre( "a", "a", "b", "a", "b" ) );
+   port->newRequestor( "c", true );
+   port->requestorDelAll();
+   EXPECT_THAT( watcher->heard, ElementsAre( "a", "a", "b", "a", "b", "c" ) );
    EXPECT_EQ( port->requestor().size(), 0 );
 }
 

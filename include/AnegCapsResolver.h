@@ -11,8 +11,8 @@ void kivInitAnegCapsResolver();
 namespace Interface {
 
 // It resolves when it is made, when it gets other capabilities to watch, and with every change of
-// these. While its notifications are off it misses the changes; marked for deletion, it resolves only
-// when handleAnegCaps() is called. Without capabilities or without a status it changes nothing.
+// these. While its notifications are off it misses the changes; marked for deletion, it resolves
+// only when handleAnegCaps() is called. Without capabilities or a status it changes nothing.
 class AnegCapsResolver : public Kiv::PtrInterface {
 public:
    using GenericIf_ = Kiv::GenericIfPtrInterface;

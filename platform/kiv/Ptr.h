@@ -83,7 +83,7 @@ public:
    Ptr( Ptr const & other ) : Ptr( other.object_ ) {}
    Ptr( Ptr && other ) noexcept : object_( std::exchange( other.object_, nullptr ) ) {}
    template< class U >
-      requires std::is_convertible_v< U *, T * >
+      requires( std::is_convertible_v< U *, T * > )
    Ptr( Ptr< U > const & other ) : Ptr( other.get() ) {}
    ~Ptr() {
       if( object_ ) object_->deleteRef();

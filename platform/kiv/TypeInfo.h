@@ -84,9 +84,8 @@ struct Attribute {
    std::string_view keyName = {};
    Holds holds = Holds::value;
 
-   constexpr bool isCollection() const {
-      return holds >= Holds::child;
-   } // a child is one without a key
+   // A child is a collection without a key.
+   constexpr bool isCollection() const { return holds >= Holds::child; }
    constexpr bool owns() const { return holds == Holds::child || holds == Holds::members; }
    // Whether an entity there brings its key along.
    constexpr bool holdsByOwnKey() const {
@@ -269,10 +268,11 @@ template< class T > T & valueOf( GenericIf const & value ) {
 }
 // An entity comes as its counted base.
 template< class T >
-   requires isPtr< T > T valueOf( GenericIf const & value ) {
-      void * entity = value.voidPtrIs( typeOf< T >() );
-      return static_cast< typename T::Pointee * >( static_cast< PtrInterface * >( entity ) );
-   }
+   requires( isPtr< T > )
+T valueOf( GenericIf const & value ) {
+   void * entity = value.voidPtrIs( typeOf< T >() );
+   return static_cast< typename T::Pointee * >( static_cast< PtrInterface * >( entity ) );
+}
 
 // A type error that says what the attribute or argument of that name takes.
 void needType( GenericIf const & offered, TypeInfo const & wanted, std::string_view name );
@@ -305,9 +305,10 @@ template< class T > Ptr< GenericIf > wrap( T const & value, bool isConst = false
 // Null for no entity.
 Ptr< GenericIf > wrapEntity( Entity const *, bool isConst );
 template< class T >
-   requires isPtr< T > Ptr< GenericIf > wrap( T const & entity, bool isConst = false ) {
-      return wrapEntity( entity.get(), isConst || std::is_const_v< typename T::Pointee > );
-   }
+   requires( isPtr< T > )
+Ptr< GenericIf > wrap( T const & entity, bool isConst = false ) {
+   return wrapEntity( entity.get(), isConst || std::is_const_v< typename T::Pointee > );
+}
 
 // No object is made from a number without a name.
 template< class T > void needEnumerator( [[maybe_unused]] T const & argument ) {

@@ -46,27 +46,27 @@ public:
    Value( Fields const & fields ) : Fields( fields ) { checkBounds( fields ); }
    // From the number, for a type that names it as its Argument.
    template< class Number, class F = Fields >
-      requires std::convertible_to< Number, typename F::Argument > Value( Number number )
-         : Value( F{ static_cast< typename F::Argument >( number ) } ) {}
+      requires( std::convertible_to< Number, typename F::Argument > )
+   Value( Number number ) : Value( F{ static_cast< typename F::Argument >( number ) } ) {}
 
-      Value( String8::IteratorConst & at, String8::IteratorConst const & end ) {
-         Values::parse( at, end, typeInfo< Value >, this );
-         checkBounds< Fields >( *this );
-      }
-      Value( NboAttrLog::In * in, StreamBogon ) {
-         Values::read( *in, typeInfo< Value >, this );
-         if constexpr( requires { Fields::checkedOnLog; } ) checkBounds< Fields >( *this );
-      }
+   Value( String8::IteratorConst & at, String8::IteratorConst const & end ) {
+      Values::parse( at, end, typeInfo< Value >, this );
+      checkBounds< Fields >( *this );
+   }
+   Value( NboAttrLog::In * in, StreamBogon ) {
+      Values::read( *in, typeInfo< Value >, this );
+      if constexpr( requires { Fields::checkedOnLog; } ) checkBounds< Fields >( *this );
+   }
 
-      // A number equals the value that is made from it, unless it would be cut to its width.
-      template< std::integral Number, class F = Fields >
-         requires std::integral< typename F::Argument >
-      friend bool operator==( Value const & value, Number number ) {
-         return std::cmp_equal( value.value, number );
-      }
+   // A number equals the value that is made from it, unless it would be cut to its width.
+   template< std::integral Number, class F = Fields >
+      requires( std::integral< typename F::Argument > )
+   friend bool operator==( Value const & value, Number number ) {
+      return std::cmp_equal( value.value, number );
+   }
 
-      static KivType * _fwkType() { return typeOf< Value >(); }
-      KivType * fwkType() const { return _fwkType(); }
+   static KivType * _fwkType() { return typeOf< Value >(); }
+   KivType * fwkType() const { return _fwkType(); }
 };
 
 template< class Fields, void ( *registerModule )() >

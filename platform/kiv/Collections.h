@@ -76,7 +76,9 @@ public:
    void announce( LogKey const & key ) const { tellKey( key ); }
 
    // A member's name within its parent, by which it is found: its key, if it has one.
-   virtual std::string nameOf( Entity const & member ) const { return std::string( member.name() ); }
+   virtual std::string nameOf( Entity const & member ) const {
+      return std::string( member.name() );
+   }
    // The member entity of that name, or null.
    virtual Ptr< Entity > named( std::string_view ) const { return {}; }
    // The owner has lost its last reference.

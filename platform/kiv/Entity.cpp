@@ -1,5 +1,5 @@
-#include <kiv/attrlog/Adapter.h>
 #include <kiv/EntityType.h>
+#include <kiv/attrlog/Adapter.h>
 
 namespace Kiv {
 
@@ -52,8 +52,8 @@ Ptr< Entity > Entity::child( std::string_view name ) const {
    for( Members * m = members_; m; m = m->nextOfOwner() )
       if( Ptr< Entity > member = m->named( name ) ) return member;
    for( Members * m = members_; m; m = m->nextOfOwner() )
-      if( std::string_view of = m->attribute().name; name.starts_with( of ) &&
-                                                     name.substr( of.size() ).starts_with( '/' ) )
+      if( std::string_view of = m->attribute().name;
+          name.starts_with( of ) && name.substr( of.size() ).starts_with( '/' ) )
          return m->named( name.substr( of.size() + 1 ) );
    return {};
 }
@@ -97,8 +97,8 @@ void Entity::isNondestructingIs( bool on ) {
    notify( rows[ "isNondestructing" ] );
 }
 
-// The object, unless nobody holds it yet: taking the only reference back would end it in the midst of
-// its constructor.
+// The object, unless nobody holds it yet: taking the only reference back would end it in the midst
+// of its constructor.
 template< class T > static Ptr< T > heldByOthers( T * object ) {
    return object->references() ? object : nullptr;
 }

@@ -88,8 +88,8 @@ template< Enumeration E > void read( In & in, E & value ) { value = instance< E 
    constexpr auto kivRegister( E ) { return registerModule; }                                      \
    using E##_GenericIf_ = Kiv::ValueIf< E >;                                                       \
    using E##__Type = Kiv::KivType;                                                                 \
-   template< class T = E > T E##Instance( unsigned number ) { return Kiv::instance< T >( number ); }\
-   template< class T = E > T E##Instance( Kiv::String8 name ) { return Kiv::instance< T >( name ); }\
+   template< class T = E > T E##Instance( unsigned n ) { return Kiv::instance< T >( n ); }         \
+   template< class T = E > T E##Instance( Kiv::String8 s ) { return Kiv::instance< T >( s ); }     \
    template< class T = E > Kiv::KivType * _fwkType_##E() { return Kiv::typeOf< T >(); }            \
    using Kiv::stringValue, Kiv::print, Kiv::valueToStrep, Kiv::sequenceToValue, Kiv::operator<<,   \
       Kiv::NboAttrLog::operator<<

@@ -42,8 +42,7 @@ void declare( KivType & type, Attribute const & attribute ) {
    if( !attribute.key || attribute.owns() )
       for( Argument const & a : attribute.owns() ? attribute.type->arguments : attribute.arguments )
          declared->arguments.push_back( textOf( a ) );
-   if( attribute.holdsByOwnKey() )
-      declared->keyName = attribute.keyName;
+   if( attribute.holdsByOwnKey() ) declared->keyName = attribute.keyName;
    type.attributeQEnq( declared );
 }
 

@@ -25,8 +25,8 @@ public:
    // Handles of one facility share its level, which is the one given here until a program sets it.
    explicit TraceHandle( std::string_view facility, int level = off );
 
-   // Joins the parts; a line that nobody receives costs one test. A part that takes time to find can
-   // be a function, which is only called for a line that somebody receives.
+   // Joins the parts; a line that nobody receives costs one test. A part that takes time to find
+   // can be a function, which is only called for a line that somebody receives.
    template< class... Part >
    void operator()( int level, std::string_view function, Part const &... parts ) const {
       if( level > level_.load( std::memory_order_relaxed ) ) [[likely]]

@@ -146,7 +146,8 @@ TEST_P( OwningDirectory, replicates ) { replicate(); }
 TEST_P( ReferringDirectory, replicates ) { replicate(); }
 
 INSTANTIATE_TEST_SUITE_P( all, OwningDirectory, directories( AttributeKind::owned ), TypeName() );
-INSTANTIATE_TEST_SUITE_P( all, ReferringDirectory, directories( AttributeKind::references ), TypeName() );
+INSTANTIATE_TEST_SUITE_P( all, ReferringDirectory, directories( AttributeKind::references ),
+                          TypeName() );
 
 // --- by name
 

@@ -180,8 +180,8 @@ TEST_F( AttrLogFaults, aMemberAddedToWhatHasLeftTheStream ) {
    }
 }
 
-// B alone writes. The directory ends in A before it hears that it is referred to, so it is announced
-// again, and so must be what was added to it meanwhile.
+// B alone writes. The directory ends in A before it hears that it is referred to, so it is
+// announced again, and so must be what was added to it meanwhile.
 TEST_F( AttrLogFaults, whatIsAnnouncedAgainBringsItsMembers ) {
    Ptr counters = new AllEthIntfCounterDir( "counters" );
    Ptr refs = new AllEthIntfCounterPtrDir( "refs" );
@@ -342,8 +342,7 @@ TEST_F( AttrLogFaults, aPeerThatKnowsTheBaseOnly ) {
    heard[ Link::b ].clear();
    for( auto record : records ) {
       std::string_view const known = "EthPhyIntfConfigDir";
-      if( auto at = record.bytes.find( known ); at != std::string::npos )
-         record.bytes[ at ] = 'X';
+      if( auto at = record.bytes.find( known ); at != std::string::npos ) record.bytes[ at ] = 'X';
       EXPECT_NO_THROW( link->inject( Link::a, record.bytes ) ) << record.attribute;
    }
    ASSERT_EQ( heard[ Link::b ].size(), 1 );
@@ -423,8 +422,8 @@ TEST_F( AttrLogFaults, aReferenceFollowsWhileOthersBesideItAreDue ) {
    refs->intfConfigIs( ports->intfConfigIs( "Ethernet1" ) );
    offer( ports );
    Ptr copies = offer( refs );
-   refs->kivNboAttrLogSa( a().out() )->notificationFlagsIs( Adapter::defaultFlags |
-                                                            Adapter::queueAlways );
+   refs->kivNboAttrLogSa( a().out() )
+      ->notificationFlagsIs( Adapter::defaultFlags | Adapter::queueAlways );
    refs->intfConfigIs( new EthPhyIntfConfig( "Ethernet2" ) );
    a().unmount( ports );
    a().mount( ports );
@@ -463,8 +462,8 @@ TEST_F( AttrLogFaults, whatHasEndedIsNotAnnouncedAgain ) {
    Ptr copies = offer( ports );
    Ptr copy = copies->intfConfig( "Ethernet1" );
    ports->kivNboAttrLogSa( a().out() )->notificationFlagsIs( Adapter::defaultFlags | 0x20 );
-   copy->kivNboAttrLogSa( b().out() )->notificationFlagsIs( Adapter::defaultFlags |
-                                                            Adapter::queueAlways );
+   copy->kivNboAttrLogSa( b().out() )
+      ->notificationFlagsIs( Adapter::defaultFlags | Adapter::queueAlways );
    copy->l2MtuIs( 1500 );
    ports->intfConfigDel( "Ethernet1" );
    link->pass( Link::a );

@@ -52,9 +52,7 @@ private:
 };
 
 // The same for all copies.
-U64 hashOf( Entity const & entity ) {
-   return std::hash< std::string_view >()( entity.name() );
-}
+U64 hashOf( Entity const & entity ) { return std::hash< std::string_view >()( entity.name() ); }
 bool holdsEntities( Attribute const & row ) { return row.type->kind == TypeInfo::entity; }
 
 // The attributes through which an entity leads to others.
@@ -164,12 +162,14 @@ private:
    };
 
    void say( auto const &... parts ) {
-      if( log_ ) ( ( *log_ << step_ << std::string( 3 * ( 1 + depth_ ), ' ' ) ) << ... << parts ) << std::endl;
+      if( log_ )
+         ( ( *log_ << step_ << std::string( 3 * ( 1 + depth_ ), ' ' ) ) << ... << parts )
+            << std::endl;
    }
-   void sayChange( unsigned p, Entity const & entity, Attribute const & row, auto const &... more ) {
+   void sayChange( unsigned p, Entity const & entity, Attribute const & row,
+                   auto const &... more ) {
       ++processes_[ p ].changes;
-      say( 'P', p, ' ', entity.fullName(), '.', row.name,
-           more... );
+      say( 'P', p, ' ', entity.fullName(), '.', row.name, more... );
    }
 
    // --- the network
@@ -424,7 +424,8 @@ private:
       else if( &type == &typeInfo< IntfId > )
          write( out, IntfId( "Ethernet" + std::to_string( 1 + now_( 6 ) ) ) );
       else if( &type == &typeInfo< String8 > || &type == &typeInfo< Name > )
-         write( out, String8( std::string( now_( now_.oneIn( 20 ) ? longestText : 2 ), 'a' + now_( 4 ) ) ) );
+         write( out, String8( std::string( now_( now_.oneIn( 20 ) ? longestText : 2 ),
+                                           'a' + now_( 4 ) ) ) );
       else if( type.own().size() && type.own()[ 0 ].at )
          for( Attribute const & field : type.own() ) {
             if( field.at ) writeRandom( out, *field.stored, longestText );

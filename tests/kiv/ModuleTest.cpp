@@ -74,8 +74,7 @@ TEST( Module, slipsInTablesAreNamedWhenTheTypeIsFirstUsed ) {
    std::vector< std::string > names;
    for( int i = 0; i < 128; ++i ) names.push_back( "a" + std::to_string( i ) );
    std::vector< Attribute > many;
-   for( int i = 0; i < 128; ++i )
-      many.push_back( row( names[ i ], 258 + i, typeInfo< bool > ) );
+   for( int i = 0; i < 128; ++i ) many.push_back( row( names[ i ], 258 + i, typeInfo< bool > ) );
 
    struct {
       std::vector< Attribute > rows;
@@ -90,9 +89,7 @@ TEST( Module, slipsInTablesAreNamedWhenTheTypeIsFirstUsed ) {
       { {},
         { "sise", &typeInfo< U32 > },
         "Toy::Slip::sise is an argument of the constructor, but no attribute of the same type" },
-      { many,
-        {},
-        "Toy::Slip::a127 is one too many: 128 attributes of a type can be replicated" } };
+      { many, {}, "Toy::Slip::a127 is one too many: 128 attributes of a type can be replicated" } };
    for( auto const & c : cases ) {
       std::span< Attribute const > rows = c.rows;
       TypeInfo info{ .name = "Toy::Slip",

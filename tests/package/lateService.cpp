@@ -14,7 +14,8 @@ int main() {
    void * library = dlopen( "libEthIntf.so", RTLD_NOW );
    service->ready = true;
 
-   // Its types can be used by name all the same, but tools do not see them, whoever uses them later.
+   // Its types can be used by name all the same, but tools do not see them, whoever uses them
+   // later.
    KivType * type = KivType::typeNode( "LinkFlap::Config" );
    bool isUsable = type && type->newEntity( "damping" );
    bool isUnknown = type && type->attributeQ.empty() && service->types == before;

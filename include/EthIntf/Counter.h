@@ -4,6 +4,10 @@
 #include <EthIntf/Statistics.h>
 #include <interface/IntfCounter.h>
 
+namespace Selvo {
+class ShmemMan;
+}
+
 namespace Interface {
 
 // Reads the fields of the counter's ethStatistics one by one.
@@ -90,24 +94,32 @@ public:
    U32 counterGenId() const { return counterGenId_; }
    void counterGenIdIs( U32 ) const;
    U64 shmemAddr() const { return shmemAddr_; }
-   void shmemAddrIs( U64 const & address ) const { shmemAddr_ = address; }
-   // The address of the record, or 0. Records are not there yet.
-   U64 counterAddr( bool /*read*/ ) const { return 0; }
+   void shmemAddrIs( U64 const & address ) const {
+      shmemAddr_ = address;
+      manager_ = nullptr;
+   }
+   // The address of the record, or 0. Who is to write makes the record and gives it a generation.
+   U64 counterAddr( bool readFlag ) const;
 
-   IntfStatistics statistics() const override { return {}; }
-   IntfRates rates() const override { return {}; }
-   U32 linkStatusChanges() const override { return 0; }
-   EthStatistics ethStatistics() const { return {}; }
-   void statisticsIs( IntfStatistics const & ) override {}
-   void ratesIs( IntfRates const & ) override {}
-   void linkStatusChangesIs( U32 ) override {}
-   void ethStatisticsIs( EthStatistics const & ) {}
+   IntfStatistics statistics() const override;
+   IntfRates rates() const override;
+   U32 linkStatusChanges() const override;
+   EthStatistics ethStatistics() const;
+   void statisticsIs( IntfStatistics const & ) override;
+   void ratesIs( IntfRates const & ) override;
+   void linkStatusChangesIs( U32 ) override;
+   void ethStatisticsIs( EthStatistics const & );
 
    static Kiv::TypeInfo const typeInfo;
 
 private:
+   U64 findRecord( bool readFlag ) const;
+
    mutable U32 counterGenId_ = 0;
    mutable U64 shmemAddr_ = 0;
+   // Where the address came from. Null if it was set by somebody else: then nobody follows it.
+   mutable Selvo::ShmemMan * manager_ = nullptr;
+   mutable U64 foundAt_ = 0; // when the tree had this version
 };
 
 Kiv::Ptr< EthIntfCounterBase > ethIntfCounterBaseFactory( Kiv::Name );

@@ -85,7 +85,7 @@ Ptr< Entity::KivNboAttrLogSa > Entity::kivNboAttrLogSa( Ptr< NboAttrLog::Out > c
 }
 
 void Entity::leftParent() const {
-   treeVersion_.fetch_add( 1, std::memory_order_relaxed );
+   treeHasChanged();
    for( auto o = observers_.first(); o && o->isStreamAdapter(); o = ObserverList::next( o ) )
       o->onParentLost();
 }

@@ -81,6 +81,7 @@ protected:
       return sum;
    }
 
+   static void treeHasChanged() { treeVersion_.fetch_add( 1, std::memory_order_relaxed ); }
    void leftParent() const;
 
    void handleZeroRef() const override;

@@ -29,11 +29,8 @@ public:
    // can be a function, which is only called for a line that somebody receives.
    template< class... Part >
    void operator()( int level, std::string_view function, Part const &... parts ) const {
-      if( level > level_.load( std::memory_order_relaxed ) ) [[likely]]
-         return;
-      std::ostringstream text;
-      ( add( text, parts ), ... );
-      emit( level, function, text.str() );
+      if( level <= level_.load( std::memory_order_relaxed ) ) [[unlikely]]
+         write( level, function, parts... );
    }
 
    // Hands back the level before.
@@ -42,6 +39,13 @@ public:
    static void receiverIs( std::function< void( TraceLine const & ) > );
 
 private:
+   template< class... Part >
+   [[gnu::noinline]] void write( int level, std::string_view function,
+                                 Part const &... parts ) const {
+      std::ostringstream text;
+      ( add( text, parts ), ... );
+      emit( level, function, text.str() );
+   }
    template< class Part > static void add( std::ostream & text, Part const & part ) {
       if constexpr( std::invocable< Part const & > ) text << part();
       else text << part;

@@ -6,7 +6,8 @@
 
 namespace Interface {
 
-inline Kiv::TraceHandle const & _defaultTraceHandle() {
+// Inlined, because each access to a counter asks several times whether somebody listens.
+[[gnu::always_inline]] inline Kiv::TraceHandle const & _defaultTraceHandle() {
    static Kiv::TraceHandle const handle( "Counter" );
    return handle;
 }

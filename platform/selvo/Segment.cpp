@@ -1,0 +1,145 @@
+#include <selvo/Segment.h>
+
+#include <cerrno>
+#include <fcntl.h>
+#include <mutex>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
+
+namespace Selvo {
+
+namespace {
+
+// Sizes may come from a peer: all segments together leave enough addresses for everything else.
+constexpr U64 addressLimit = sizeof( void * ) > 4 ? 1ull << 40 : 1ull << 29;
+std::atomic< U64 > addressesUsed = 0;
+
+constexpr int blank = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
+
+std::atomic< Segment * > first = nullptr; // the signal handler walks from here
+std::atomic< int > walking = 0;
+std::mutex changing;
+struct sigaction previousAction;
+
+bool grow( int file, U64 size ) {
+   rlimit largest; // beyond it is a signal that kills
+   return !getrlimit( RLIMIT_FSIZE, &largest ) && size <= largest.rlim_cur &&
+          !ftruncate( file, static_cast< off_t >( size ) );
+}
+
+} // namespace
+
+Segment::~Segment() {
+   if( !data_ ) return;
+   {
+      std::lock_guard guard( changing );
+      std::atomic< Segment * > * at = &first;
+      while( *at != this ) at = &at->load()->next_;
+      *at = next_.load();
+   }
+   while( walking ) std::this_thread::yield();
+   munmap( data_, size_ );
+   addressesUsed -= size_;
+   if( file_ >= 0 ) close( file_ );
+}
+
+bool Segment::open( bool toWrite ) {
+   struct stat now;
+   bool const isWhole =
+      file_ >= 0 && !isLost_ && !fstat( file_, &now ) && static_cast< U64 >( now.st_size ) == size_;
+   if( isWhole && now.st_nlink && ( isWritable_ || !toWrite ) ) return true;
+   // Who only reads goes on with a removed segment until there is a new one: so may its writer.
+   return ( reserveAddresses() && attach( toWrite ) ) || ( isWhole && !toWrite );
+}
+
+bool Segment::reserveAddresses() {
+   if( data_ ) return true;
+   bool const isAllowed = ( addressesUsed += size_ ) <= addressLimit;
+   void * at = isAllowed ? mmap( nullptr, size_, PROT_NONE, blank, -1, 0 ) : MAP_FAILED;
+   if( at == MAP_FAILED ) {
+      addressesUsed -= size_;
+      return false;
+   }
+   data_ = static_cast< char * >( at );
+   [[maybe_unused]] static int const once = handleBusErrors();
+   std::lock_guard guard( changing );
+   next_ = first.load();
+   first = this;
+   return true;
+}
+
+bool Segment::attach( bool toWrite ) {
+   // Whatever has the name, opening it does not wait.
+   int const flags = ( toWrite ? O_RDWR : O_RDONLY ) | O_NONBLOCK;
+   int file = shm_open( name_.c_str(), flags, 0 );
+   if( file < 0 && errno == ENOENT && toWrite )
+      file = shm_open( name_.c_str(), flags | O_CREAT, 0666 );
+   if( file < 0 ) return false;
+
+   // It is complete as soon as it has its size; who finds it without gives it the same size.
+   struct stat found;
+   bool isGood = !fstat( file, &found ) && S_ISREG( found.st_mode );
+   if( isGood && !found.st_size && toWrite ) isGood = grow( file, size_ ) && !fstat( file, &found );
+   int const protection = toWrite ? PROT_READ | PROT_WRITE : PROT_READ;
+   if( !isGood || static_cast< U64 >( found.st_size ) != size_ ||
+       mmap( data_, size_, protection, MAP_SHARED | MAP_FIXED, file, 0 ) == MAP_FAILED ) {
+      close( file );
+      return false;
+   }
+   if( file_ >= 0 ) close( file_ );
+   file_ = file;
+   isWritable_ = toWrite;
+   isLost_ = false;
+   ++version_;
+   return true;
+}
+
+bool Segment::reserve( U64 offset, U64 size ) {
+   int failed;
+   do
+      failed = fallocate( file_, FALLOC_FL_KEEP_SIZE, static_cast< off_t >( offset ),
+                          static_cast< off_t >( size ) );
+   while( failed && errno == EINTR );
+   return !failed;
+}
+
+// Zeros for all of it: half a segment could show half of a value.
+bool Segment::replaceIfAt( char const * address ) {
+   if( address < data_ || address >= data_ + size_ ) return false;
+   isLost_ = true;
+   return mmap( data_, size_, PROT_READ | PROT_WRITE, blank | MAP_FIXED, -1, 0 ) != MAP_FAILED;
+}
+
+int Segment::handleBusErrors() {
+   struct sigaction action {};
+   action.sa_sigaction = handleBusError;
+   action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESTART;
+   return sigaction( SIGBUS, &action, &previousAction );
+}
+
+// What is read or written here is no longer there: its file was cut short, or the machine is full.
+void Segment::handleBusError( int signal, siginfo_t * info, void * context ) {
+   int const error = errno;
+   ++walking;
+   Segment * segment = first;
+   while( segment && !segment->replaceIfAt( static_cast< char const * >( info->si_addr ) ) )
+      segment = segment->next_;
+   --walking;
+   errno = error;
+   if( segment ) return;
+
+   // somebody else's
+   if( previousAction.sa_flags & SA_SIGINFO ) {
+      previousAction.sa_sigaction( signal, info, context );
+   } else if( previousAction.sa_handler != SIG_DFL && previousAction.sa_handler != SIG_IGN ) {
+      previousAction.sa_handler( signal );
+   } else {
+      sigaction( signal, &previousAction, nullptr );
+      raise( signal );
+   }
+}
+
+} // namespace Selvo

@@ -1,0 +1,156 @@
+// Where a counter has its values: it finds its record, and reads and writes it.
+#include "CounterRecord.h"
+
+#include <EthIntf/CounterDirs.h>
+
+namespace Interface {
+
+using X = EthIntfCounter;
+using Kiv::Ptr;
+namespace Record = CounterRecord;
+
+namespace {
+
+constexpr std::string_view counterAddrName =
+   "U64 Interface::EthIntfCounter::counterAddr(bool) const";
+
+template< class... Part > void trace( Part const &... parts ) {
+   Record::trace( "counterAddr", counterAddrName, parts... );
+}
+
+U32 generationAt( U64 address ) {
+   return Selvo::sharedWord( Selvo::ShmemMan::recordAt( address ) );
+}
+
+// What a counter's place in the tree must be like to find the record.
+template< class D >
+Ptr< D > above( Kiv::Entity const & entity, X const & counter, char const * missing,
+                char const * wrong, char const * condition ) {
+   Ptr< Kiv::Entity > const found = entity.parent();
+   if( !found ) {
+      trace( missing, pathOf( counter ) );
+      return {};
+   }
+   Ptr const dir = Kiv::ptrCast< D >( found );
+   if( !dir ) {
+      trace( wrong, pathOf( counter ) );
+      Kiv::assertionFailed( condition, counterAddrName.data() );
+   }
+   return dir;
+}
+
+// Whoever writes after another completes what that one may have left half-done.
+void takeOver( Selvo::ShmemMan const & manager, U64 address ) {
+   if( !manager.takeOver( address ) ) return;
+   char * const record = manager.recordAt( address );
+   Record::repair< IntfStatistics >( record, Record::statisticsAt );
+   Record::repair< IntfRates >( record, Record::ratesAt );
+   Record::repair< U32 >( record, Record::linkStatusChangesAt );
+   Record::repair< EthStatistics >( record, Record::ethStatisticsAt );
+}
+
+} // namespace
+
+U64 X::counterAddr( bool readFlag ) const {
+   trace( " readFlag: ", readFlag );
+   if( manager_ && foundAt_ == treeVersion() && manager_->isCurrent() ) {
+      _defaultTraceHandle()( 9, "counterAddr", "counterAddr pid:", getpid, " hits cache" );
+      U32 const generation = generationAt( shmemAddr_ );
+      if( generation == counterGenId_ && readFlag ) return shmemAddr_;
+      if( generation == counterGenId_ && manager_->isWritable() ) {
+         takeOver( *manager_, shmemAddr_ );
+         return shmemAddr_;
+      }
+      if( readFlag ) {
+         _defaultTraceHandle()( 9, "counterAddr", "counterAddr pid:", getpid,
+                                " genId mismatched! shmemGenId=", generation,
+                                " counterGenId()=", counterGenId_ );
+         manager_->doubt();
+         return 0;
+      }
+   }
+   return findRecord( readFlag );
+}
+
+U64 X::findRecord( bool readFlag ) const {
+   Ptr const dir =
+      above< EthIntfCounterDir >( *this, *this, " counter is orphaned! Counter path: ",
+                                  " parent is not EthIntfCounteDir! Counter path: ", "eicd" );
+   if( !dir ) return 0;
+   Kiv::String8 const key = dir->intfId().stringValue() + "-" + name();
+   trace( " key: ", key );
+   Ptr const all = above< AllEthIntfCounterDir >(
+      *dir, *this, " grandparent is null. Counter path: ",
+      " grandparent is not AllEthIntfCounterDir! Counter path: ", "counterDirCollection" );
+   Ptr const manager = all ? all->shmemMan() : nullptr;
+   if( !manager ) return 0;
+
+   U64 const address = manager->counterAddr( key, Record::size, readFlag );
+   if( !address ) {
+      shmemAddrIs( 0 );
+      return 0;
+   }
+   U32 const generation = generationAt( address );
+   bool const isOwn = generation && generation == counterGenId_;
+   if( !isOwn && readFlag ) return 0;
+   U64 const version = treeVersion();
+   if( !readFlag ) takeOver( *manager, address );
+   if( !isOwn ) {
+      Ptr const self = this; // whatever the observers do
+      U32 const next = counterGenId_ + 1 ? counterGenId_ + 1 : 1;
+      manager->shmemGenIdIs( key, Record::size, next );
+      counterGenIdIs( next );
+      trace( " sync counterGenId to be ", counterGenId_ );
+      if( treeVersion() != version ) return findRecord( readFlag );
+   }
+   shmemAddr_ = address;
+   manager_ = manager.get();
+   foundAt_ = version;
+   return address;
+}
+
+IntfStatistics X::statistics() const {
+   Record::trace( "statistics", "virtual const Interface::IntfStatistics "
+                                "Interface::EthIntfCounter::statistics() const" );
+   return Yem::shmemCounterVal< IntfStatistics >( this, Record::statisticsAt );
+}
+void X::statisticsIs( IntfStatistics const & v ) {
+   Record::trace( "statisticsIs", "virtual void Interface::EthIntfCounter::statisticsIs("
+                                  "const Interface::IntfStatistics&)" );
+   Yem::shmemCounterValIs( this, v, Record::statisticsAt );
+}
+
+IntfRates X::rates() const {
+   Record::trace( "rates",
+                  "virtual const Interface::IntfRates Interface::EthIntfCounter::rates() const" );
+   return Yem::shmemCounterVal< IntfRates >( this, Record::ratesAt );
+}
+void X::ratesIs( IntfRates const & v ) {
+   Record::trace( "ratesIs",
+                  "virtual void Interface::EthIntfCounter::ratesIs(const Interface::IntfRates&)" );
+   Yem::shmemCounterValIs( this, v, Record::ratesAt );
+}
+
+U32 X::linkStatusChanges() const {
+   Record::trace( "linkStatusChanges",
+                  "virtual U32 Interface::EthIntfCounter::linkStatusChanges() const" );
+   return Yem::shmemCounterVal< U32 >( this, Record::linkStatusChangesAt );
+}
+void X::linkStatusChangesIs( U32 v ) {
+   Record::trace( "linkStatusChangesIs",
+                  "virtual void Interface::EthIntfCounter::linkStatusChangesIs(U32)" );
+   Yem::shmemCounterValIs( this, v, Record::linkStatusChangesAt );
+}
+
+EthStatistics X::ethStatistics() const {
+   Record::trace( "ethStatistics", "const Interface::EthStatistics "
+                                   "Interface::EthIntfCounter::ethStatistics() const" );
+   return Yem::shmemCounterVal< EthStatistics >( this, Record::ethStatisticsAt );
+}
+void X::ethStatisticsIs( EthStatistics const & v ) {
+   Record::trace( "ethStatisticsIs", "void Interface::EthIntfCounter::ethStatisticsIs("
+                                     "const Interface::EthStatistics&)" );
+   Yem::shmemCounterValIs( this, v, Record::ethStatisticsAt );
+}
+
+} // namespace Interface

@@ -100,6 +100,10 @@ void Module::registerTypes() {
    if( !service->ready ) return;
    registered = true; // first, since asking for a descriptor comes back here
    service->listed.insert( types.begin(), types.end() );
+   // A base has the types derived from it in the order of their names.
+   std::vector byName( types.begin(), types.end() );
+   std::ranges::sort( byName, {}, &TypeInfo::name );
+   for( TypeInfo const * info : byName ) info->type();
    for( TypeInfo const * info : types ) {
       describe( *info->type() );
       service->types.push_back( info->type() );

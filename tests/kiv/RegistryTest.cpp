@@ -105,6 +105,14 @@ TEST( Registry, typesAreAsDescribed ) {
               Interface::EthStatistics::_fwkType() );
 }
 
+TEST( Registry, aBaseHasTheTypesOfEachModuleByName ) {
+   auto const & derived = Entity::_fwkType()->derivedTypes;
+   auto wrongWay = std::ranges::adjacent_find( derived, []( KivType * a, KivType * b ) {
+      return a->info.registerModule == b->info.registerModule && a->info.name > b->info.name;
+   } );
+   EXPECT_EQ( wrongWay, derived.end() ) << ( *wrongWay )->info.name;
+}
+
 // --- the names that tools read off the library file
 
 struct Section {

@@ -90,6 +90,9 @@ template< Enumeration E > void read( In & in, E & value ) { value = instance< E 
    using E##__Type = Kiv::KivType;                                                                 \
    template< class T = E > T E##Instance( unsigned n ) { return Kiv::instance< T >( n ); }         \
    template< class T = E > T E##Instance( Kiv::String8 s ) { return Kiv::instance< T >( s ); }     \
+   template< class T = E > auto E##_GenericIf_Is( T value, bool isConst ) {                        \
+      return Kiv::ValueIf< T >::GenericIf_Is( value, isConst );                                    \
+   }                                                                                               \
    template< class T = E > Kiv::KivType * _fwkType_##E() { return Kiv::typeOf< T >(); }            \
    using Kiv::stringValue, Kiv::print, Kiv::valueToStrep, Kiv::sequenceToValue, Kiv::operator<<,   \
       Kiv::NboAttrLog::operator<<

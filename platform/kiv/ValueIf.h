@@ -12,7 +12,7 @@ public:
    explicit ValueIf( T const & value, bool isConst = false )
       : GenericIf( typeInfo< T >, isConst ), value_( value ) {}
 
-   static Ptr< GenericIf > GenericIf_Is( T const & value, bool isConst ) {
+   static Ptr< ValueIf > GenericIf_Is( T const & value, bool isConst ) {
       return new ValueIf( value, isConst );
    }
    // Over what the type makes of an argument list.

@@ -41,7 +41,7 @@ TEST( Enumerations, haveTheirCompanions ) {
               2 );
    EXPECT_EQ( at - text.begin(), 15 );
 
-   Kiv::Ptr value = new EthDuplex_GenericIf_( duplexHalf, false );
+   Kiv::Ptr value = EthDuplex_GenericIf_Is( duplexHalf, false );
    value->valIs( duplexFull );
    EXPECT_EQ( value->strRep(), "'duplexFull'" );
 }

@@ -12,7 +12,7 @@
 //  - A process takes a directory off a stream, and puts it on again, only while it is that one.
 //  - State that is on its way is a writer too. So when a connection is made anew, the other streams
 //    are at rest; and from then on, as after a directory has been taken off, only the processes at
-//    its two ends change anything, and none a reference.
+//    its two ends change anything, and none a reference. Nor is output switched off then.
 //
 // A failing run tells its seed. With a single run, the steps are printed; with ATTRLOG_REDUCE only
 // those that it takes to fail:
@@ -124,6 +124,7 @@ public:
          structure_ = now_( processes_.size() );
          shares_ = now_( 1 << 30 );
          disturbed_ = confinedTo_ = 0;
+         mutes_ = now_( 2 );
          react_ = false;
          heard_.clear();
          for( Process & process : processes_ ) process.changes = 0;
@@ -271,8 +272,8 @@ private:
               ' ', most );
          pass( edge, side, most );
       } else if( now_.oneIn( 10 ) ) tune( edge, side );
-      else if( now_.oneIn( 60 ) ) remount( p );
-      else if( now_.oneIn( 100 ) ) {
+      else if( now_.oneIn( 30 ) ) remount( p );
+      else if( !mutes_ && now_.oneIn( 50 ) ) {
          say( "reconnect P", edge, " - P", edges_[ edge ].up );
          rest( edge );
          confinedTo_ = disturbed_ = edge;
@@ -286,9 +287,9 @@ private:
       Ptr entity = any( processAt( edge, side ) );
       Ptr adapter = entity->kivNboAttrLogSa( demuxer( edge, side ).out() );
       if( !adapter ) return;
-      U32 const flags[] = { Adapter::onDemand, Adapter::outputEnabled, Adapter::queueAlways, 0x20,
+      U32 const flags[] = { Adapter::onDemand, Adapter::queueAlways, Adapter::outputEnabled, 0x20,
                             0x100 };
-      U32 flag = flags[ now_( std::size( flags ) ) ];
+      U32 flag = flags[ now_( mutes_ ? std::size( flags ) : 2 ) ];
       say( "flag ", std::hex, flag, std::dec, " of ", entity->fullName(), " in P",
            processAt( edge, side ), " for edge ", edge );
       adapter->notificationFlagsIs( adapter->flags() ^ flag );
@@ -296,7 +297,7 @@ private:
 
    // Takes a directory off a stream; it is put on again at once, or when all come to rest.
    void remount( unsigned p ) {
-      if( p != structure_ || getenv( "NOMOUNT" ) ) return;
+      if( p != structure_ || mutes_ ) return;
       unsigned edge = 1 + now_( edges_.size() - 1 );
       Link::Side side = edge == p ? Link::a : Link::b;
       auto root = std::next( owners_.begin(), now_( owners_.size() ) );
@@ -469,7 +470,7 @@ private:
       OnExit done{ [ & ] { --depth_, now_ = before; } };
       if( !now_.oneIn( 8 ) ) return;
       if( now_.oneIn( 6 ) ) throw Thrown();
-      if( now_.oneIn( 20 ) ) remount( p );
+      if( now_.oneIn( 10 ) ) remount( p );
       else change( p );
    }
 
@@ -568,6 +569,7 @@ private:
    unsigned disturbed_ = 1; // state has been sent again
    unsigned depth_ = 0; // of reactions
    unsigned step_ = 0;
+   bool mutes_ = false; // in this round; else directories leave and connections end
    bool react_ = false; // the first step of a round is that observers do
    std::map< U64, unsigned > heard_; // how often
    bool isOver_ = false;

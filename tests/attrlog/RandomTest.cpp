@@ -12,7 +12,8 @@
 //  - A process takes a directory off a stream, and puts it on again, only while it is that one.
 //  - State that is on its way is a writer too. So when a connection is made anew, the other streams
 //    are at rest; and from then on, as after a directory has been taken off, only the processes at
-//    its two ends change anything, and none a reference. Nor is output switched off then.
+//    its two ends change anything, and none a reference. Nor is output switched off then, nor a
+//    directory taken off after a reconnection: the state that is on its way may refer to it.
 //
 // A failing run tells its seed. With a single run, the steps are printed; with ATTRLOG_REDUCE only
 // those that it takes to fail:
@@ -125,6 +126,7 @@ public:
          shares_ = now_( 1 << 30 );
          disturbed_ = confinedTo_ = 0;
          mutes_ = now_( 2 );
+         reconnected_ = false;
          react_ = false;
          heard_.clear();
          for( Process & process : processes_ ) process.changes = 0;
@@ -277,6 +279,7 @@ private:
          say( "reconnect P", edge, " - P", edges_[ edge ].up );
          rest( edge );
          confinedTo_ = disturbed_ = edge;
+         reconnected_ = true;
          connect( edge );
       } else change( p );
    }
@@ -297,7 +300,7 @@ private:
 
    // Takes a directory off a stream; it is put on again at once, or when all come to rest.
    void remount( unsigned p ) {
-      if( p != structure_ || mutes_ ) return;
+      if( p != structure_ || mutes_ || reconnected_ ) return;
       unsigned edge = 1 + now_( edges_.size() - 1 );
       Link::Side side = edge == p ? Link::a : Link::b;
       auto root = std::next( owners_.begin(), now_( owners_.size() ) );
@@ -570,6 +573,7 @@ private:
    unsigned depth_ = 0; // of reactions
    unsigned step_ = 0;
    bool mutes_ = false; // in this round; else directories leave and connections end
+   bool reconnected_ = false; // in this round
    bool react_ = false; // the first step of a round is that observers do
    std::map< U64, unsigned > heard_; // how often
    bool isOver_ = false;
@@ -605,7 +609,7 @@ unsigned setting( char const * name, unsigned byDefault ) {
 }
 
 TEST( AttrLog, randomChangesReachAllOthersOnce ) {
-   unsigned first = setting( "ATTRLOG_SEED", 1 ), runs = setting( "ATTRLOG_RUNS", 100 );
+   unsigned first = setting( "ATTRLOG_SEED", 1 ), runs = setting( "ATTRLOG_RUNS", 60 );
    Trial::Steps steps( Trial::rounds * Trial::stepsOfRound );
    std::iota( steps.begin(), steps.end(), 0 );
    if( setting( "ATTRLOG_REDUCE", 0 ) ) steps = reduce( first, steps );

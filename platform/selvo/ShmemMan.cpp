@@ -6,20 +6,20 @@
 
 namespace Selvo {
 
-using X = ShmemMan;
 using namespace Kiv;
 
 namespace {
 
-constexpr Rows rows{ std::array{ fixed< &X::baseName >( 258 ), fixed< &X::maxCounters >( 259 ) } };
+constexpr Rows rows{
+   std::array{ fixed< &ShmemMan::baseName >( 258 ), fixed< &ShmemMan::maxCounters >( 259 ) } };
 
-constinit Module module{ typeList< X > };
+constinit Module module{ typeList< ShmemMan > };
 ModuleStartup const startup( module );
 
 // The segment: a head, the records, each with its last writer behind it, and their keys.
 constexpr U32 format = 0x31435445; // first in the head
 constexpr U32 writersAt = 4; // how many managers have written
-constexpr U32 headSize = 64, recordStride = X::maxSize + 24, keySize = 128;
+constexpr U32 headSize = 64, recordStride = ShmemMan::maxSize + 24, keySize = 128;
 
 std::atomic< U32 > process = 1; // differs between a process and its children
 
@@ -63,10 +63,10 @@ private:
 
 } // namespace
 
-constinit TypeInfo const X::typeInfo =
-   entityInfo< X, Name, String8, U32 >( rows, kivInitSelvo, { "name", "baseName", "maxCounters" } );
+constinit TypeInfo const ShmemMan::typeInfo = entityInfo< ShmemMan, Name, String8, U32 >(
+   rows, kivInitSelvo, { "name", "baseName", "maxCounters" } );
 
-X::ShmemMan( Name name, String8 baseName, U32 maxCounters )
+ShmemMan::ShmemMan( Name name, String8 baseName, U32 maxCounters )
    : EntityType( name ), baseName_( baseName ), maxCounters_( maxCounters ),
      segment_( segmentName( name, baseName, maxCounters ),
                headSize + U64( maxCounters ) * ( recordStride + keySize ) ) {
@@ -76,7 +76,7 @@ X::ShmemMan( Name name, String8 baseName, U32 maxCounters )
    } );
 }
 
-bool X::open( bool toWrite ) {
+bool ShmemMan::open( bool toWrite ) {
    U32 const version = segment_.version();
    if( !segment_.open( toWrite ) ) return false;
    bool const isSame = segment_.version() == version;
@@ -94,14 +94,14 @@ bool X::open( bool toWrite ) {
    return true;
 }
 
-bool X::look() {
+bool ShmemMan::look() {
    U32 const version = segment_.version();
    open( segment_.isWritable() );
    return segment_.version() == version;
 }
 
 // The keys stand at their hash or, if that is taken, at the next free place.
-U64 X::counterAddr( String8 key, U32 size, bool readFlag ) {
+U64 ShmemMan::counterAddr( String8 key, U32 size, bool readFlag ) {
    Key const wanted( key );
    if( !wanted || size > maxSize || !open( !readFlag ) ) return 0;
    U64 const keysAt = headSize + U64( maxCounters_ ) * recordStride;
@@ -121,7 +121,7 @@ U64 X::counterAddr( String8 key, U32 size, bool readFlag ) {
    return 0;
 }
 
-void X::shmemGenIdIs( String8 key, U32 size, U32 genId ) {
+void ShmemMan::shmemGenIdIs( String8 key, U32 size, U32 genId ) {
    if( U64 address = counterAddr( key, size, false ) ) sharedWord( recordAt( address ) ) = genId;
 }
 

@@ -5,7 +5,6 @@
 
 namespace Interface {
 
-using X = EthIntfCounter;
 using Kiv::Ptr;
 namespace Record = CounterRecord;
 
@@ -24,7 +23,7 @@ U32 generationAt( U64 address ) {
 
 // What a counter's place in the tree must be like to find the record.
 template< class D >
-Ptr< D > above( Kiv::Entity const & entity, X const & counter, char const * missing,
+Ptr< D > above( Kiv::Entity const & entity, EthIntfCounter const & counter, char const * missing,
                 char const * wrong, char const * condition ) {
    Ptr< Kiv::Entity > const found = entity.parent();
    if( !found ) {
@@ -51,7 +50,7 @@ void takeOver( Selvo::ShmemMan const & manager, U64 address ) {
 
 } // namespace
 
-U64 X::counterAddr( bool readFlag ) const {
+U64 EthIntfCounter::counterAddr( bool readFlag ) const {
    trace( " readFlag: ", readFlag );
    if( manager_ && foundAt_ == treeVersion() && manager_->isCurrent() ) {
       _defaultTraceHandle()( 9, "counterAddr", "counterAddr pid:", getpid, " hits cache" );
@@ -72,7 +71,7 @@ U64 X::counterAddr( bool readFlag ) const {
    return findRecord( readFlag );
 }
 
-U64 X::findRecord( bool readFlag ) const {
+U64 EthIntfCounter::findRecord( bool readFlag ) const {
    Ptr const dir =
       above< EthIntfCounterDir >( *this, *this, " counter is orphaned! Counter path: ",
                                   " parent is not EthIntfCounteDir! Counter path: ", "eicd" );
@@ -109,45 +108,45 @@ U64 X::findRecord( bool readFlag ) const {
    return address;
 }
 
-IntfStatistics X::statistics() const {
+IntfStatistics EthIntfCounter::statistics() const {
    Record::trace( "statistics", "virtual const Interface::IntfStatistics "
                                 "Interface::EthIntfCounter::statistics() const" );
    return Yem::shmemCounterVal< IntfStatistics >( this, Record::statisticsAt );
 }
-void X::statisticsIs( IntfStatistics const & v ) {
+void EthIntfCounter::statisticsIs( IntfStatistics const & v ) {
    Record::trace( "statisticsIs", "virtual void Interface::EthIntfCounter::statisticsIs("
                                   "const Interface::IntfStatistics&)" );
    Yem::shmemCounterValIs( this, v, Record::statisticsAt );
 }
 
-IntfRates X::rates() const {
+IntfRates EthIntfCounter::rates() const {
    Record::trace( "rates",
                   "virtual const Interface::IntfRates Interface::EthIntfCounter::rates() const" );
    return Yem::shmemCounterVal< IntfRates >( this, Record::ratesAt );
 }
-void X::ratesIs( IntfRates const & v ) {
+void EthIntfCounter::ratesIs( IntfRates const & v ) {
    Record::trace( "ratesIs",
                   "virtual void Interface::EthIntfCounter::ratesIs(const Interface::IntfRates&)" );
    Yem::shmemCounterValIs( this, v, Record::ratesAt );
 }
 
-U32 X::linkStatusChanges() const {
+U32 EthIntfCounter::linkStatusChanges() const {
    Record::trace( "linkStatusChanges",
                   "virtual U32 Interface::EthIntfCounter::linkStatusChanges() const" );
    return Yem::shmemCounterVal< U32 >( this, Record::linkStatusChangesAt );
 }
-void X::linkStatusChangesIs( U32 v ) {
+void EthIntfCounter::linkStatusChangesIs( U32 v ) {
    Record::trace( "linkStatusChangesIs",
                   "virtual void Interface::EthIntfCounter::linkStatusChangesIs(U32)" );
    Yem::shmemCounterValIs( this, v, Record::linkStatusChangesAt );
 }
 
-EthStatistics X::ethStatistics() const {
+EthStatistics EthIntfCounter::ethStatistics() const {
    Record::trace( "ethStatistics", "const Interface::EthStatistics "
                                    "Interface::EthIntfCounter::ethStatistics() const" );
    return Yem::shmemCounterVal< EthStatistics >( this, Record::ethStatisticsAt );
 }
-void X::ethStatisticsIs( EthStatistics const & v ) {
+void EthIntfCounter::ethStatisticsIs( EthStatistics const & v ) {
    Record::trace( "ethStatisticsIs", "void Interface::EthIntfCounter::ethStatisticsIs("
                                      "const Interface::EthStatistics&)" );
    Yem::shmemCounterValIs( this, v, Record::ethStatisticsAt );

@@ -431,6 +431,29 @@ TEST_F( AttrLogFaults, aReferenceFollowsWhileOthersBesideItAreDue ) {
    expectEqual( { { refs, copies }, { ports, copyOf( ports ) } } );
 }
 
+// A member ends in A, which hears of the references to it one by one.
+TEST_F( AttrLogFaults, allReferencesToWhatHasEndedComeAgain ) {
+   for( std::size_t piece = 20; piece < 400; piece += 10 ) {
+      SCOPED_TRACE( piece );
+      connect();
+      Ptr ports = new EthPhyIntfConfigDir( "ports" );
+      Ptr all = new AllEthPhyIntfConfigDir( "all" );
+      Ptr intfs = new EthIntfConfigDir( "intfs" );
+      ports->intfConfigIs( "Ethernet1" );
+      Ptr copies = offer( ports );
+      Ptr allCopies = offer( all );
+      Ptr intfCopies = offer( intfs );
+      Ptr port = copies->intfConfigDel( "Ethernet1" );
+      allCopies->intfConfigIs( port );
+      for( int i = 0; i < 9; ++i )
+         allCopies->intfConfigRequestIs( { { "Ethernet1", "B" } }, i & 1 );
+      intfCopies->intfConfigIs( port );
+      while( link->pass( Link::b, piece ) | link->pass( Link::a ) ) {
+      }
+      expectEqual( { { ports, copies }, { all, allCopies }, { intfs, intfCopies } } );
+   }
+}
+
 // Both ends have the references; one of them sends these again.
 TEST_F( AttrLogFaults, referencesToWhatHasLeftFollowFromOneEnd ) {
    Ptr defaults = new EthPhyIntfDefaultConfigDir( "defaults" );

@@ -10,6 +10,8 @@
 //
 // A transfer of whole state does not wait for members whose output is off: what they send later is
 // newer than anything that the other side has changed meanwhile.
+// And an entity must not leave the stream and come back while state that refers to it is still on
+// its way from the other side: such references may be lost.
 #pragma once
 
 #include <kiv/attrlog/Receiver.h>

@@ -408,12 +408,9 @@ void Receiver::applyDue( In & in ) {
       in.needEnd();
       return self_.sender_.due( item );
    }
-   // One of those that are no longer on the stream.
+   // One of them, which may be back on the stream already.
    Members const & all = members( p );
-   for( LogKey key = all.after( {} ); key; key = all.after( key ) ) {
-      Entity * e = all.entityAt( key );
-      if( e && !e->kivNboAttrLogSa( self_.out_ ) ) self_.sender_.due( { p, key } );
-   }
+   for( LogKey key = all.after( {} ); key; key = all.after( key ) ) self_.sender_.due( { p, key } );
 }
 
 // --- values in pieces

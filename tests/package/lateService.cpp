@@ -11,7 +11,7 @@ int main() {
    auto service = IntrospectionReactor::global();
    auto const before = service->types;
    service->ready = false;
-   void * library = dlopen( "libEthIntf.so", RTLD_NOW );
+   void * library = dlopen( LIBRARY, RTLD_NOW );
    service->ready = true;
 
    // Its types can be used by name all the same, but tools do not see them, whoever uses them

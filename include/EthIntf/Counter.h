@@ -76,8 +76,9 @@ private:
    EthStatistics ethStatistics_;
 };
 
-// Its values belong to a record that processes share. Without one it reads as zeros, and what is
-// written is lost; a change of a value tells nobody.
+// Its values are in a record that processes share; the first to set one makes it. The counter finds
+// it by its place in an AllEthIntfCounterDir: elsewhere it reads as zeros, and what is written is
+// lost. A change of a value tells nobody.
 class EthIntfCounter : public Kiv::EntityType< EthIntfCounter, IntfCounter >,
                        public EthStatisticsGetters< EthIntfCounter > {
 public:
@@ -98,7 +99,8 @@ public:
       shmemAddr_ = address;
       manager_ = nullptr;
    }
-   // The address of the record, or 0. Who is to write makes the record and gives it a generation.
+   // The address of the record, or 0. To write, with readFlag off, makes the record if need be and
+   // gives it a generation; so do the setters below.
    U64 counterAddr( bool readFlag ) const;
 
    IntfStatistics statistics() const override;

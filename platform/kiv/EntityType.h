@@ -26,7 +26,7 @@
 //       Kiv::entityInfo< EthIntfConfig, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } );
 //    void EthIntfConfig::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
 //
-// The numbers are positive and no base has them; Entity's own are below 258. The names at the end
+// The numbers are positive and no base has them; those below 258 are taken. The names at the end
 // are those of the constructor's arguments. Each is an attribute too, with a row
 // fixed< &X::intfId > unless a base has it. The type stands in the list of its module (Module.h).
 // What the compiler can't see of this is checked when the type is first used, mostly when the
@@ -180,7 +180,8 @@ template< auto on > void tellTyped( PtrInterface::NotifieeConst & observer, void
 // Stored, set, observed and replicated. What can be set on a const entity, a reader may set.
 template< auto getter, auto setter, auto on > constexpr Attribute stored( AttributeId id ) {
    static_assert( isNamedAfter( nameOf< getter >(), nameOf< setter >(), "", "Is" ) &&
-                  isNamedAfter( nameOf< getter >(), nameOf< on >(), "on", "" ) );
+                     isNamedAfter( nameOf< getter >(), nameOf< on >(), "on", "" ),
+                  "the operations of an attribute speed are speed, speedIs and onSpeed" );
    using T = typename Member< decltype( getter ) >::Type;
    using Observer = typename Member< decltype( on ) >::Class;
    Attribute row =
@@ -320,6 +321,8 @@ template< class X, class... A > Ptr< Entity > createFrom( NboAttrLog::In & in ) 
 template< class X, class... A, std::size_t n >
 constexpr TypeInfo entityInfo( Rows< n > const & rows, void ( *registerModule )(),
                                std::array< std::string_view, sizeof...( A ) > names ) {
+   for( Attribute const & row : *rows.all() )
+      if( row.id < 258 ) throw "the numbers below 258 are Entity's own and the stream's";
    TypeInfo info = objectInfo< X, A... >( TypeInfo::entity, rows.all(), registerModule, names );
    info.base = &X::Base::typeInfo;
    info.create = createFrom< X, A... >;

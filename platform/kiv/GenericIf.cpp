@@ -197,8 +197,9 @@ void GenericIf::throwBadIndexAttrException( std::string_view name ) {
 }
 
 void GenericIf::throwOpNotSupportedException( std::string_view name, AttributeOp::OpId op, bool ) {
-   throw OpNotSupportedException(
-      "operation " + std::to_string( op ) + " not supported: " + std::string( name ), name );
+   std::string const operation =
+      op == AttributeOp::write ? "writing" : "operation " + std::to_string( op );
+   throw OpNotSupportedException( operation + " not supported: " + std::string( name ), name );
 }
 
 void GenericIf::throwUnknownArgException( std::string_view name ) {

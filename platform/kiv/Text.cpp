@@ -53,7 +53,7 @@ void needString( At & at, At const & end, char const * pattern ) {
 
 void sequenceToValue( At & at, At const & end, String8 * value ) {
    skipBlanks( at, end );
-   if( at == end || *at != '\'' ) throwRangeException( "expected a quoted text" );
+   if( at == end || *at != '\'' ) throwRangeException( "expected a text in single quotes" );
    std::string text;
    ++at;
    for( At run = at;; run = at++ ) { // an escaped character begins the next run

@@ -97,18 +97,11 @@ void Entity::isNondestructingIs( bool on ) {
    notify( rows[ "isNondestructing" ] );
 }
 
-// The object, unless nobody holds it yet: taking the only reference back would end it in the midst
-// of its constructor.
-template< class T > static Ptr< T > heldByOthers( T * object ) {
-   return object->references() ? object : nullptr;
-}
-
 template< class Tell > void Entity::tellAll( AttributeId about, Tell tell ) const {
-   // Who is told may drop the last reference to the entity, or to itself.
-   auto self = const_cast< Entity * >( this );
-   Ptr holdsThis = heldByOthers( self );
-   for( ObserverList::Walk observers( self->observers_ ); auto observer = observers.next(); ) {
-      Ptr holdsObserver = heldByOthers( observer );
+   // Observers may drop the last other reference. An entity that nobody holds yet is not held here
+   // either: that would end it in the midst of its constructor.
+   Ptr holdsThis = references() ? this : nullptr;
+   for( ObserverList::Walk observers( observers_, *this ); auto observer = observers.next(); ) {
       try {
          tell( *observer );
       } catch( ... ) {

@@ -91,6 +91,7 @@ protected:
 
 private:
    friend class PtrInterface::NotifieeConst;
+   friend class ObserverList;
    friend class Members;
 
    template< class Tell > void tellAll( AttributeId about, Tell ) const;

@@ -6,10 +6,11 @@ namespace Kiv {
 PtrInterface::NotifieeConst::~NotifieeConst() { attach( nullptr ); }
 
 void PtrInterface::NotifieeConst::handleZeroRef() const {
-   // Its destructors may still change the entity: from here on it hears nothing.
+   // From here on it hears nothing, though it may be in the midst of a notification, and though its
+   // destructors may still change the entity.
    isRegisteredNotifieeIs( false );
-   if( notifier_ ) notifier_->observers_.passOver( this );
-   delete this;
+   ObserverList::letGo( const_cast< NotifieeConst * >( this ) );
+   if( !references() ) delete this;
 }
 
 void PtrInterface::NotifieeConst::notifierIs( Ptr< PtrInterface const > const & wanted ) {
@@ -24,7 +25,6 @@ void PtrInterface::NotifieeConst::attach( Entity * entity ) {
    if( entity == notifier_ ) return;
    Ptr< Entity > old = notifier_; // ends last, if this was its last reference
    unlink();
-   if( old ) old->observers_.passOver( this );
    if( old && !weak_ ) old->deleteRef();
    notifier_ = entity;
    if( entity && !weak_ ) entity->newRef();
@@ -94,23 +94,32 @@ void ObserverList::remove( Observer * o ) {
    o->next_ = o->previous_ = nullptr;
 }
 
-void ObserverList::willChange() {
-   for( Walk * w = walk_; w && !w->isAside_; w = w->outer_ ) {
+constinit thread_local ObserverList::Walk * ObserverList::Walk::innermost_ = nullptr;
+
+void ObserverList::willChange() const {
+   for( Walk * w = Walk::innermost_; w; w = w->outer_ ) {
+      if( &w->entity_.observers_ != this || w->isAside_ ) continue;
       w->isAside_ = true;
       for( Observer * o = w->next_; o; o = o->next_ ) w->aside_.push_back( o );
    }
 }
 
-void ObserverList::passOver( Observer const * o ) {
-   for( Walk * w = walk_; w; w = w->outer_ )
-      std::replace( w->aside_.begin() + w->place_, w->aside_.end(), const_cast< Observer * >( o ),
+void ObserverList::letGo( Observer * o ) {
+   for( Walk * w = Walk::innermost_; w; w = w->outer_ ) {
+      std::replace( w->aside_.begin() + w->place_, w->aside_.end(), o,
                     static_cast< Observer * >( nullptr ) );
+      if( w->current_ == o ) w->held_ = o;
+   }
 }
 
 ObserverList::Observer * ObserverList::Walk::nextAside() {
-   while( place_ < aside_.size() )
-      if( Observer * o = aside_[ place_++ ] ) return o;
-   return nullptr;
+   current_ = nullptr;
+   held_ = nullptr;
+   while( !current_ && place_ < aside_.size() ) {
+      Observer * o = aside_[ place_++ ];
+      if( o && o->notifier_ == &entity_ ) current_ = o;
+   }
+   return current_;
 }
 
 } // namespace Kiv

@@ -75,35 +75,41 @@ class ObserverList {
 public:
    using Observer = PtrInterface::NotifieeConst;
 
-   // Goes once through those that are in the list when it begins, in order, whatever comes and goes
-   // meanwhile. It holds none of them: who ends or leaves the entity is passed over.
+   // Goes once through those that observe the entity when it begins, in order, whatever comes and
+   // goes meanwhile. Passed over are those that end, or observe something else, before their turn.
    class Walk {
    public:
-      explicit Walk( ObserverList & list )
-         : list_( list ), outer_( list.walk_ ), next_( list.first_ ) {
-         list.walk_ = this;
+      Walk( ObserverList const & list, Entity const & entity )
+         : outer_( innermost_ ), entity_( entity ), next_( list.first_ ) {
+         innermost_ = this;
       }
-      ~Walk() { list_.walk_ = outer_; }
+      ~Walk() { innermost_ = outer_; }
       Walk( Walk const & ) = delete;
 
       Observer * next() { // null at the end
-         if( isAside_ ) return nextAside();
-         Observer * o = next_;
-         if( o ) next_ = o->next_;
-         return o;
+         if( isAside_ ) [[unlikely]]
+            return nextAside();
+         current_ = next_;
+         if( current_ ) next_ = current_->next_;
+         return current_;
       }
 
    private:
       friend class ObserverList;
       Observer * nextAside();
 
-      ObserverList & list_;
+      // Of those under way, of any entity. Reached without a call, as in a program's own variables.
+      [[gnu::tls_model( "initial-exec" )]] static constinit thread_local Walk * innermost_;
+
       Walk * const outer_;
+      Entity const & entity_;
+      Observer * current_ = nullptr;
       Observer * next_;
-      // The rest, noted aside before the list changes; null for who has left.
+      // The rest, noted aside before the list changes; null for who has ended.
       bool isAside_ = false;
       std::size_t place_ = 0;
       std::vector< Observer * > aside_;
+      Ptr< Observer > held_; // the current one, if it was let go in its turn: it ends with that
    };
 
    bool empty() const { return !first_; }
@@ -111,15 +117,14 @@ public:
    static Observer * next( Observer const * o ) { return o->next_; }
    void insert( Observer * );
    void remove( Observer * );
-   // Walks under way will not come to it.
-   void passOver( Observer const * );
+   // Nobody holds the observer any more. Those who are just telling it do so until they are done.
+   static void letGo( Observer * );
 
 private:
-   void willChange();
+   void willChange() const;
 
    Observer * first_ = nullptr;
    Observer * last_ = nullptr;
-   Walk * walk_ = nullptr; // the innermost under way
 };
 
 } // namespace Kiv

@@ -172,6 +172,20 @@ TEST_F( Observers, endAtOnceHoweverManyNotificationsAreUnderWay ) {
    EXPECT_THAT( hear(), ElementsAre( "A", "A", "A", "B ends", "C ends", "D", "D", "D" ) );
 }
 
+// The one that is being told hears nothing more once it is let go, here or while it is elsewhere.
+TEST_F( Observers, areLetGoInTheirOwnTurn ) {
+   for( Ptr< Entity > const & next : { Ptr< Entity >(), Ptr< Entity >( other ) } ) {
+      Ptr a = watcher( "A" ), b = watcher( "B" );
+      a->react = [ & ] {
+         if( next ) a->notifierIs( next );
+         a = nullptr;
+         for( auto const & port : { config, other } ) port->l2MtuIs( port->l2Mtu() + 1 );
+         heard.push_back( "A returns" );
+      };
+      EXPECT_THAT( hear(), ElementsAre( "A", "B", "A returns", "A ends", "B" ) );
+   }
+}
+
 TEST_F( Observers, mayCauseNotificationsBeforeAnyoneHoldsThemAndWhenNobodyDoesAnyMore ) {
    struct Busy : Watcher {
       Busy( Heard & heard, Ptr< EthIntfConfig > const & port ) : Watcher( heard, "B", port ) {

@@ -1,5 +1,5 @@
 // Two processes joined by a socket. One configures some ports and knows their hardware; the other
-// has a replica of all that, and its observers hear of each change.
+// has a replica of all that, and its observers hear of each change. It also reads live counters.
 #include <AnegCapsResolver.h>
 #include <EthIntf.h>
 #include <kiv/attrlog/Demuxer.h>
@@ -7,6 +7,7 @@
 #include <iostream>
 #include <map>
 #include <poll.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -17,10 +18,10 @@ using Connection = Kiv::NboAttrLog::Demuxer;
 
 // Waits for the socket and lets the library work; false when the other process has left. A program
 // with more than one source of events adds link.socket() to its own poll().
-bool step( Connection & link ) {
+bool step( Connection & link, int milliseconds = -1 ) {
    short events = link.outputPending() ? POLLIN | POLLOUT : POLLIN;
    pollfd ready{ link.socket(), events, 0 };
-   poll( &ready, 1, -1 );
+   poll( &ready, 1, milliseconds );
    link.handleWritable();
    return link.handleReadable();
 }
@@ -70,6 +71,22 @@ void reportHardware( Ptr< Connection > const & link ) {
    abilities->phyAnegCapsIs( anegModeClause73, AutonegCapabilitiesFields{ anegModeClause73, phy } );
    abilities->xcvrAnegCapsIs( AutonegCapabilitiesFields{ anegModeClause73, xcvr } );
    stepUntilSent( *link );
+}
+
+// What a driver does all the time. The values are in memory that the processes share.
+void countTraffic( Ptr< Connection > const & link ) {
+   Ptr counters = new AllEthIntfCounterDir( "example" );
+   Ptr current = counters->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "current" );
+   link->mount( counters );
+   std::cout << "driver:  Ethernet1 sends\n" << std::flush;
+   IntfStatistics statistics;
+   for( int i = 0; i < 5; ++i ) {
+      statistics.outOctets += 9000;
+      current->statisticsIs( statistics );
+      stepUntilSent( *link );
+      usleep( 50000 );
+   }
+   shm_unlink( "/EthIntf:ethIntf:2048:example" ); // it would outlast the program
 }
 
 // --- the process that watches
@@ -127,8 +144,17 @@ void watch( Ptr< Connection > const & link ) {
       if( Ptr port = Kiv::ptrCast< EthPhyIntfStatus >( entity ) )
          statusWatcher = new StatusWatcher( port );
    };
-   while( step( *link ) ) {
-   }
+   Ptr< EthIntfCounter > counter;
+   link->onComplete = [ & ]( Ptr< Kiv::Entity > const & entity ) {
+      if( Ptr counters = Kiv::ptrCast< AllEthIntfCounterDir >( entity ) )
+         counter = counters->intfCounterDir( "Ethernet1" )->intfCounter( "current" );
+   };
+   U64 sent = 0;
+   while( step( *link, 10 ) ) // counters tell nobody when they change: look now and then
+      if( counter && counter->statistics().outOctets != sent ) {
+         sent = counter->statistics().outOctets;
+         std::cout << "watcher: Ethernet1: has sent " << sent << " bytes\n" << std::flush;
+      }
 }
 
 int main() {
@@ -144,6 +170,7 @@ int main() {
       Ptr link = new Connection( ends[ 0 ] );
       configure( link );
       reportHardware( link );
+      countTraffic( link );
    }
    int watcher;
    wait( &watcher );

@@ -14,7 +14,7 @@ namespace Selvo {
 namespace {
 
 // Sizes may come from a peer: all segments together leave enough addresses for everything else.
-constexpr U64 addressLimit = sizeof( void * ) > 4 ? 1ull << 40 : 1ull << 29;
+constexpr U64 addressLimit = sizeof( void * ) > 4 ? 1ull << 44 : 1ull << 29;
 std::atomic< U64 > addressesUsed = 0;
 
 constexpr int blank = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
@@ -52,7 +52,7 @@ bool Segment::open( bool toWrite ) {
       file_ >= 0 && !isLost_ && !fstat( file_, &now ) && static_cast< U64 >( now.st_size ) == size_;
    if( isWhole && now.st_nlink && ( isWritable_ || !toWrite ) ) return true;
    // Who only reads goes on with a removed segment until there is a new one: so may its writer.
-   return ( reserveAddresses() && attach( toWrite ) ) || ( isWhole && !toWrite );
+   return attach( toWrite ) || ( isWhole && !toWrite );
 }
 
 bool Segment::reserveAddresses() {
@@ -75,16 +75,17 @@ bool Segment::attach( bool toWrite ) {
    // Whatever has the name, opening it does not wait.
    int const flags = ( toWrite ? O_RDWR : O_RDONLY ) | O_NONBLOCK;
    int file = shm_open( name_.c_str(), flags, 0 );
-   if( file < 0 && errno == ENOENT && toWrite )
+   if( file < 0 && errno == ENOENT && toWrite && reserveAddresses() )
       file = shm_open( name_.c_str(), flags | O_CREAT, 0666 );
    if( file < 0 ) return false;
 
    // It is complete as soon as it has its size; who finds it without gives it the same size.
-   struct stat found;
-   bool isGood = !fstat( file, &found ) && S_ISREG( found.st_mode );
-   if( isGood && !found.st_size && toWrite ) isGood = grow( file, size_ ) && !fstat( file, &found );
+   struct stat found {};
+   bool const isNew = !fstat( file, &found ) && S_ISREG( found.st_mode ) && !found.st_size;
+   bool const isGood = isNew ? toWrite && reserveAddresses() && grow( file, size_ )
+                             : static_cast< U64 >( found.st_size ) == size_ && reserveAddresses();
    int const protection = toWrite ? PROT_READ | PROT_WRITE : PROT_READ;
-   if( !isGood || static_cast< U64 >( found.st_size ) != size_ ||
+   if( !isGood ||
        mmap( data_, size_, protection, MAP_SHARED | MAP_FIXED, file, 0 ) == MAP_FAILED ) {
       close( file );
       return false;

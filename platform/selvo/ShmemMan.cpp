@@ -19,15 +19,18 @@ ModuleStartup const startup( module );
 // The segment: a head, the records, each with its last writer behind it, and their keys.
 constexpr U32 format = 0x31435445; // first in the head
 constexpr U32 writersAt = 4; // how many managers have written
+constexpr U32 mostCounters = 1 << 20;
 constexpr U32 headSize = 64, recordStride = ShmemMan::maxSize + 24, keySize = 128;
 
 std::atomic< U32 > process = 1; // differs between a process and its children
 
-// The name can come from a peer: it stays behind the prefix, and no two managers share one.
+// What a manager is made from can come from a peer: the name stays behind the prefix, and no two
+// managers share one. Empty for what cannot be.
 std::string segmentName( std::string_view name, std::string_view baseName, U32 maxCounters ) {
    std::string const segment = "EthIntf:" + std::string( baseName ) + ':' +
                                std::to_string( maxCounters ) + ':' + std::string( name );
-   bool const isGood = maxCounters && baseName.find( ':' ) == baseName.npos &&
+   bool const isGood = maxCounters && maxCounters <= mostCounters &&
+                       baseName.find( ':' ) == baseName.npos &&
                        segment.find_first_of( std::string_view( "/\0", 2 ) ) == segment.npos;
    return isGood ? '/' + segment : "";
 }

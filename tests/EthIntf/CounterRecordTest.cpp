@@ -148,6 +148,27 @@ TEST( CounterRecord, belongsToOneGeneration ) {
    EXPECT_EQ( reader.counter->linkStatusChanges(), 7 );
 }
 
+TEST( CounterRecord, isReachedByReflection ) {
+   Selvo::SharedName name;
+   Side writer( name );
+   writer.counter->ethStatisticsIs( allEthStatistics( 7 ) );
+   Ptr observer = new Kiv::Recorder( writer.counter );
+   Ptr reflected = Kiv::KivType::genericIf( writer.counter, false );
+   write( *reflected, "fcsErrors", Kiv::wrap( U64( 8 ) ) );
+   write( *reflected, "linkStatusChanges", Kiv::wrap( U32( 9 ) ) );
+   EXPECT_THAT( observer->take(), IsEmpty() );
+
+   Side reader( name, 1 );
+   EthStatistics expected = allEthStatistics( 7 );
+   expected.fcsErrors = 8;
+   EXPECT_EQ( reader.counter->ethStatistics(), expected );
+   EXPECT_EQ( reader.counter->linkStatusChanges(), 9 );
+   Ptr address = Kiv::KivType::genericIf( reader.counter, true )
+                    ->attributeOp( { reflected->attributeId( "counterAddr" ), Kiv::Op::read },
+                                   Kiv::GenericIf::List_( { Kiv::wrap( true ) } ) );
+   EXPECT_EQ( Kiv::valueOf< U64 >( *address ), reader.counter->shmemAddr() );
+}
+
 // A writer may stop anywhere; here between the banks, and before it gets there.
 TEST( CounterRecord, isRepairedByTheNextWriter ) {
    Selvo::SharedName name;

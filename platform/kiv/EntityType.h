@@ -274,6 +274,9 @@ constexpr Attribute entities( AttributeId id ) {
 template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K ),
           void ( X::NotifieeConst::*on )( K ), void ( X::*notify )( K ) const = nullptr >
 constexpr Attribute values( AttributeId id ) {
+   static_assert( isNamedAfter( toldName< on >.data(), nameOf< is >(), "", "Is" ) &&
+                     isNamedAfter( toldName< on >.data(), nameOf< del >(), "", "Del" ),
+                  "the operations of a collection member are memberIs, memberDel and onMember" );
    Attribute row = keyed< X, K, on >( id, isPtr< V > ? Holds::keyedReferences : Holds::values,
                                       AttributeKind::setting, Kiv::typeInfo< V >, "kiv_index" );
    row.valueIs = []( Entity & self, void const * key, void const * value ) {
@@ -291,6 +294,7 @@ constexpr Attribute values( AttributeId id ) {
 
 // A single owned child.
 template< auto getter, auto on > constexpr Attribute ownedChild( AttributeId id ) {
+   static_assert( isNamedAfter( nameOf< getter >(), nameOf< on >(), "on", "" ) );
    using Observer = typename Member< decltype( on ) >::Class;
    Attribute row = readOnly< getter >( AttributeKind::ownedChild ).with( id );
    row.holds = Holds::child;

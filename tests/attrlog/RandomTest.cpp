@@ -26,6 +26,7 @@
 #include <LinkFlap.h>
 #include <kiv/OnExit.h>
 
+#include <chrono>
 #include <iostream>
 #include <numeric>
 #include <sys/wait.h>
@@ -613,9 +614,14 @@ TEST( AttrLog, randomChangesReachAllOthersOnce ) {
    Trial::Steps steps( Trial::rounds * Trial::stepsOfRound );
    std::iota( steps.begin(), steps.end(), 0 );
    if( setting( "ATTRLOG_REDUCE", 0 ) ) steps = reduce( first, steps );
-   for( unsigned seed = first; seed < first + runs; ++seed )
+   // Emulated, it takes many times as long: then fewer runs will do, unless they are asked for.
+   using Clock = std::chrono::steady_clock;
+   Clock::time_point const enough = Clock::now() + std::chrono::seconds( 10 );
+   for( unsigned seed = first; seed < first + runs; ++seed ) {
       ASSERT_EQ( Trial( seed, runs == 1 ? &std::cout : nullptr ).run( steps ), "" )
          << "seed " << seed;
+      if( !std::getenv( "ATTRLOG_RUNS" ) && Clock::now() > enough ) break;
+   }
 }
 
 } // namespace

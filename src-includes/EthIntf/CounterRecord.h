@@ -43,11 +43,9 @@ struct Store {
 
 template< class Copy, U32 size, class Bytes > void copyBytes( char * record, Bytes * value ) {
    using Word = std::conditional_t< size % sizeof( std::uintptr_t ) == 0, std::uintptr_t, U32 >;
-   [ & ]< std::size_t... i >( std::index_sequence< i... > ) { // far faster than a loop
-      ( Copy::template word< Word >( record + i * sizeof( Word ), value + i * sizeof( Word ) ),
-        ... );
-   }
-   ( std::make_index_sequence< size / sizeof( Word ) >() );
+#pragma GCC unroll 64 // twice as fast
+   for( U32 at = 0; at < size; at += sizeof( Word ) )
+      Copy::template word< Word >( record + at, value + at );
 }
 
 template< class V > auto * bytesOf( V & value ) {

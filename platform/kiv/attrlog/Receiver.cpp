@@ -33,7 +33,7 @@ void Receiver::handle( AttributeId id, In & in, bool answer ) {
    Ptr< Entity > entity = self_.notifier();
    if( !entity ) return;
    active_ = true;
-   OnExit done{ [ this ] { active_ = false; } };
+   OnExit done{ [ this ] { active_ = isFinal_ = false; } };
 
    if( id == Control::syncMode ) return applySyncMode( in );
    if( id == Control::marker ) return applyMarker( in );

@@ -263,14 +263,21 @@ TEST_F( AttrLogFaults, referencesFollowWhatIsMountedAgain ) {
    }
 }
 
-TEST_F( AttrLogFaults, aReferenceNoLongerWaitsForAnOwnerThatHasGone ) {
+TEST_F( AttrLogFaults, aReferenceNeedsNoOwner ) {
    Ptr defaults = new EthPhyIntfDefaultConfigDir( "defaults" ); // never offered
    Ptr port = new EthPhyIntfConfig( "Ethernet1" );
-   port->defaultConfigIs( defaults->defaultIntfConfigIs( "Ethernet1" ) );
+   Ptr referred = defaults->defaultIntfConfigIs( "Ethernet1" );
+   port->defaultConfigIs( referred );
    Ptr copy = offer( port );
-   EXPECT_FALSE( copy->defaultConfig() );
-   defaults->defaultIntfConfigDel( "Ethernet1" );
-   expectEqual( { { port, copy } } );
+   for( int step = 0; step < 3; ++step ) {
+      SCOPED_TRACE( step );
+      if( step == 1 ) defaults->defaultIntfConfigDel( "Ethernet1" );
+      if( step == 2 )
+         port->defaultConfigIs( referred = defaults->defaultIntfConfigIs( "Ethernet1" ) );
+      referred->mtuIs( 1500 + step );
+      expectEqual( { { port, copy } } );
+      EXPECT_TRUE( copy->defaultConfig() );
+   }
 }
 
 // --- long values

@@ -151,7 +151,7 @@ public:
    void profileConfigDelAll() { profileConfig_.delAll(); }
    void profileConfigNotify( Kiv::String8 name ) const { profileConfig_.notify( name ); }
 
-   // The profiles that apply by default, as a port's own list has them.
+   // The profiles that apply by default, by name as in the list of a port.
    ProfileList const & defaultProfileList() const { return defaultProfileList_; }
    bool defaultProfileList( Kiv::String8 name ) const { return defaultProfileList_[ name ]; }
    void defaultProfileListIs( Kiv::String8 name, bool v ) { defaultProfileList_.is( name, v ); }

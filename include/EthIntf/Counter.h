@@ -115,7 +115,9 @@ public:
    static Kiv::TypeInfo const typeInfo;
 
 private:
-   U64 findRecord( bool readFlag ) const;
+   // Whether the address still counts: to be asked again after whatever can run observers.
+   bool hasRecord() const;
+   bool findRecord( bool readFlag ) const;
 
    mutable U32 counterGenId_ = 0;
    mutable U64 shmemAddr_ = 0;

@@ -100,7 +100,8 @@ public:
       manager_ = nullptr;
    }
    // The address of the record, or 0. To write, with readFlag off, makes the record if need be and
-   // gives it a generation; so do the setters below.
+   // gives it a generation; so do the setters below. From then on the counter also has what an
+   // earlier process has counted, but nothing of a counter that this process has removed.
    U64 counterAddr( bool readFlag ) const;
 
    IntfStatistics statistics() const override;

@@ -100,7 +100,7 @@ bool ShmemMan::open( bool toWrite ) {
    return true;
 }
 
-bool ShmemMan::look() {
+bool ShmemMan::isCurrent() {
    timespec now;
    clock_gettime( CLOCK_MONOTONIC_COARSE, &now );
    U64 const time = 8 * U64( now.tv_sec ) + U64( now.tv_nsec ) / 125'000'000;

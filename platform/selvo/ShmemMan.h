@@ -31,7 +31,7 @@ public:
 
    // To be asked at each use of a kept address. Every eighth of a second it looks whether the
    // shared memory has been replaced; doubt() has it look at the next use.
-   bool isCurrent() { return look(); }
+   bool isCurrent();
    void doubt() { lookedAt_ = 0; }
    bool isWritable() const { return segment_.isWritable(); }
    // Makes this manager the record's writer. True if another was: it may have died half-way.
@@ -50,7 +50,6 @@ public:
 
 private:
    bool open( bool toWrite );
-   bool look();
 
    Kiv::String8 const baseName_;
    U32 const maxCounters_;

@@ -82,7 +82,9 @@ TEST_F( CounterLookup, findsWhatIsMadeAnew ) {
       char const * states;
       Kiv::Dir & place;
    };
-   for( auto const & [ name, place ] : { Case{ "lag", counterRoot() }, Case{ "phy", slices() } } ) {
+   for( Case const & c : { Case{ "lag", counterRoot() }, Case{ "phy", slices() } } ) {
+      char const * const name = c.states;
+      Kiv::Dir & place = c.place;
       Ptr all = countersIn( place, name, { "Ethernet3" } );
       states = nullptr;
       Ptr port = portIn( name );

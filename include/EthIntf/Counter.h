@@ -100,7 +100,8 @@ public:
       manager_ = nullptr;
    }
    // The address of the record, or 0. To write, with readFlag off, makes the record if need be and
-   // gives it a generation; so do the setters below.
+   // gives it a generation; so do the setters below. From then on the counter also has what an
+   // earlier process has counted, but nothing of a counter that this process has removed.
    U64 counterAddr( bool readFlag ) const;
 
    IntfStatistics statistics() const override;
@@ -115,7 +116,9 @@ public:
    static Kiv::TypeInfo const typeInfo;
 
 private:
-   U64 findRecord( bool readFlag ) const;
+   // Whether the address still counts: to be asked again after whatever can run observers.
+   bool hasRecord() const;
+   bool findRecord( bool readFlag ) const;
 
    mutable U32 counterGenId_ = 0;
    mutable U64 shmemAddr_ = 0;

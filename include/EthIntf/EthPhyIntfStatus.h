@@ -192,9 +192,10 @@ public:
    // The mode that the port runs in when nothing is configured on it.
    EthLinkMode defaultLinkMode() const;
 
-   // The port's counter, found on first use and kept; null if there is none, and the trace lines
-   // of "Counter" tell why. For a port in the directory root/A/B/phy it is the one named "current"
-   // in an AllEthIntfCounterDir that is an entry of the Kiv::Dir root/counter/eth/slice/phy.
+   // The port's counter, found on first use and kept while it has its place in the tree; null if
+   // there is none, and the trace lines of "Counter" tell why. For a port in the directory
+   // root/A/B/phy it is the one named "current" in an AllEthIntfCounterDir that is an entry of the
+   // Kiv::Dir root/counter/eth/slice/phy.
    Kiv::Ptr< EthIntfCounter > counter();
    // The same, but keeps nothing.
    Kiv::Ptr< EthIntfCounter > counter() const;

@@ -1,3 +1,4 @@
+#include <kiv/Trace.h>
 #include <selvo/Segment.h>
 
 #include <cerrno>
@@ -6,12 +7,15 @@
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <system_error>
 #include <thread>
 #include <unistd.h>
 
 namespace Selvo {
 
 namespace {
+
+Kiv::TraceHandle const trace( "CounterMemory", 0 );
 
 // Sizes may come from a peer: all segments together leave enough addresses for everything else.
 constexpr U64 addressLimit = sizeof( void * ) > 4 ? 1ull << 44 : 1ull << 29;
@@ -26,9 +30,14 @@ struct sigaction previousAction;
 
 bool grow( int file, U64 size ) {
    rlimit largest; // beyond it is a signal that kills
-   return !getrlimit( RLIMIT_FSIZE, &largest ) && size <= largest.rlim_cur &&
-          !ftruncate( file, static_cast< off_t >( size ) );
+   if( !getrlimit( RLIMIT_FSIZE, &largest ) && size <= largest.rlim_cur )
+      return !ftruncate( file, static_cast< off_t >( size ) );
+   errno = EFBIG;
+   return false;
 }
+
+// Why the last call to the system has failed.
+std::string systemError() { return std::generic_category().message( errno ); }
 
 } // namespace
 
@@ -61,6 +70,7 @@ bool Segment::reserveAddresses() {
    void * at = isAllowed ? mmap( nullptr, size_, PROT_NONE, blank, -1, 0 ) : MAP_FAILED;
    if( at == MAP_FAILED ) {
       addressesUsed -= size_;
+      errno = ENOMEM;
       return false;
    }
    data_ = static_cast< char * >( at );
@@ -77,16 +87,22 @@ bool Segment::attach( bool toWrite ) {
    int file = shm_open( name_.c_str(), flags, 0 );
    if( file < 0 && errno == ENOENT && toWrite && reserveAddresses() )
       file = shm_open( name_.c_str(), flags | O_CREAT, 0666 );
-   if( file < 0 ) return false;
+   if( file < 0 ) {
+      if( toWrite )
+         traceLoss( name_.empty() ? "no memory can have that name or size" : systemError() );
+      return false;
+   }
 
    // It is complete as soon as it has its size; who finds it without gives it the same size.
    struct stat found {};
    bool const isNew = !fstat( file, &found ) && S_ISREG( found.st_mode ) && !found.st_size;
-   bool const isGood = isNew ? toWrite && reserveAddresses() && grow( file, size_ )
-                             : static_cast< U64 >( found.st_size ) == size_ && reserveAddresses();
+   bool const isOther = !isNew && static_cast< U64 >( found.st_size ) != size_;
+   bool const isGood =
+      isNew ? toWrite && reserveAddresses() && grow( file, size_ ) : !isOther && reserveAddresses();
    int const protection = toWrite ? PROT_READ | PROT_WRITE : PROT_READ;
    if( !isGood ||
        mmap( data_, size_, protection, MAP_SHARED | MAP_FIXED, file, 0 ) == MAP_FAILED ) {
+      if( toWrite ) traceLoss( isOther ? "another size" : systemError() );
       close( file );
       return false;
    }
@@ -94,6 +110,7 @@ bool Segment::attach( bool toWrite ) {
    file_ = file;
    isWritable_ = toWrite;
    isLost_ = false;
+   traced_.clear();
    ++version_;
    return true;
 }
@@ -104,7 +121,13 @@ bool Segment::reserve( U64 offset, U64 size ) {
       failed = fallocate( file_, FALLOC_FL_KEEP_SIZE, static_cast< off_t >( offset ),
                           static_cast< off_t >( size ) );
    while( failed && errno == EINTR );
+   if( failed ) traceLoss( systemError() );
    return !failed;
+}
+
+void Segment::traceLoss( std::string const & cause ) {
+   if( traced_.insert( cause ).second )
+      trace( 0, "write", "values of counters are lost: /dev/shm", name_, ": ", cause );
 }
 
 // Zeros for all of it: half a segment could show half of a value.

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <set>
 #include <string>
 
 namespace Selvo {
@@ -26,6 +27,8 @@ public:
    // Finds the memory that the name stands for now; who is to write makes it if need be. False when
    // that is impossible, not permitted, or when something else has the name.
    bool open( bool toWrite );
+   // Traces why what is written is lost: each cause once, until there is other memory.
+   void traceLoss( std::string const & cause );
    // Moves when the data are those of another memory than before.
    U32 version() const { return version_; }
    bool isWritable() const { return isWritable_; }
@@ -49,6 +52,7 @@ private:
    bool isWritable_ = false;
    std::atomic< bool > isLost_ = false; // replaced by zeros
    U32 version_ = 0;
+   std::set< std::string > traced_; // causes
    std::atomic< Segment * > next_ = nullptr; // of those that have data
 };
 

@@ -2,6 +2,7 @@
 #include <selvo/ShmemMan.h>
 
 #include <cstring>
+#include <ctime>
 #include <pthread.h>
 
 namespace Selvo {
@@ -86,26 +87,33 @@ bool ShmemMan::open( bool toWrite ) {
    if( !isSame ) treeHasChanged(); // addresses may now be those of other keys
    auto found = sharedWord( segment_.data() );
    if( !toWrite ) return found == format;
-   if( isSame && writerProcess_ == process ) return true;
+   if( found == format && isSame && writerProcess_ == process ) return true;
 
    U32 there = 0;
-   if( !segment_.reserve( 0, headSize ) ||
-       ( !found.compare_exchange_strong( there, format ) && there != format ) )
+   if( !segment_.reserve( 0, headSize ) ) return false;
+   if( !found.compare_exchange_strong( there, format ) && there != format ) {
+      segment_.traceLoss( "another format" );
       return false;
+   }
    writer_ = ++sharedWord( segment_.data() + writersAt );
    writerProcess_ = process;
    return true;
 }
 
-bool ShmemMan::look() {
+bool ShmemMan::isCurrent() {
+   timespec now;
+   clock_gettime( CLOCK_MONOTONIC_COARSE, &now );
+   U64 const time = 8 * U64( now.tv_sec ) + U64( now.tv_nsec ) / 125'000'000;
+   if( std::exchange( lookedAt_, time ) == time ) return true;
    U32 const version = segment_.version();
-   open( segment_.isWritable() );
-   return segment_.version() == version;
+   return open( segment_.isWritable() ) && segment_.version() == version;
 }
 
 // The keys stand at their hash or, if that is taken, at the next free place.
 U64 ShmemMan::counterAddr( String8 key, U32 size, bool readFlag ) {
    Key const wanted( key );
+   if( !readFlag && !wanted )
+      segment_.traceLoss( "a counter's name is too long or holds a zero byte" );
    if( !wanted || size > maxSize || !open( !readFlag ) ) return 0;
    U64 const keysAt = headSize + U64( maxCounters_ ) * recordStride;
    U32 place = key.hash() % maxCounters_;
@@ -121,6 +129,9 @@ U64 ShmemMan::counterAddr( String8 key, U32 size, bool readFlag ) {
          return reinterpret_cast< std::uintptr_t >( data + recordAt );
       if( ++place == maxCounters_ ) place = 0;
    }
+   if( !readFlag )
+      segment_.traceLoss( "no room for more than " + std::to_string( maxCounters_ ) +
+                          " counters; shmemManIs() makes room" );
    return 0;
 }
 

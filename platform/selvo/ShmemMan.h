@@ -29,10 +29,10 @@ public:
    // A record begins with its generation.
    void shmemGenIdIs( Kiv::String8 key, U32 size, U32 genId );
 
-   // To be asked at each use of a kept address. Now and then it looks whether the shared memory has
-   // been replaced; doubt() has it look at the next use.
-   bool isCurrent() { return ++uses_ % 1024 || look(); }
-   void doubt() { uses_ = 1023; }
+   // To be asked at each use of a kept address. Every eighth of a second it looks whether the
+   // shared memory has been replaced; doubt() has it look at the next use.
+   bool isCurrent();
+   void doubt() { lookedAt_ = 0; }
    bool isWritable() const { return segment_.isWritable(); }
    // Makes this manager the record's writer. True if another was: it may have died half-way.
    bool takeOver( U64 address ) const {
@@ -50,12 +50,11 @@ public:
 
 private:
    bool open( bool toWrite );
-   bool look();
 
    Kiv::String8 const baseName_;
    U32 const maxCounters_;
    Segment segment_;
-   U32 uses_ = 0;
+   U64 lookedAt_ = 0; // in eighths of a second
    U32 writer_ = 0; // differs from that of every other manager that has written here
    U32 writerProcess_ = 0; // in which that is so
 };

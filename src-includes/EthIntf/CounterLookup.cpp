@@ -22,6 +22,13 @@ template< class... Part > void trace( int level, Part const &... parts ) {
    _defaultTraceHandle()( level, "counterCommon", parts... );
 }
 
+// Whether something that was kept still counts: neither it nor what it is in has been taken out of
+// its place in the tree. What never had a place was set by a program, and counts too.
+bool isInPlace( Ptr< Entity const > top ) {
+   while( top && top->parent() ) top = top->parent();
+   return top && !top->parentAttrId();
+}
+
 // Three levels above the state directory; null when the tree ends before.
 Ptr< Entity > rootAbove( IntfStatusDirBase const & dir ) {
    Ptr< Entity > at = dir.parent();
@@ -71,7 +78,7 @@ IntfCounterDirBase * findInSlices( IntfStatusDirBase const & dir, Ostel::IntfId 
 
 // A sub-interface has no Ethernet counter, but whoever reads its counters relies on the table.
 void findSubIntfTable( IntfStatusDirBase & dir ) {
-   if( dir.counterDir() ) return;
+   if( isInPlace( dir.counterDir() ) ) return;
    if( dir.counterDirPath().empty() ) {
       trace( 1, "SubIntf Vorpa counterDir path not found" );
       return;
@@ -99,7 +106,7 @@ bool findCounterDir( IntfStatusDirBase & dir ) {
 }
 
 IntfCounterDirBase * findInCounterDir( IntfStatusDirBase & dir, Ostel::IntfId intfId ) {
-   if( !dir.counterDir() && !findCounterDir( dir ) ) return nullptr;
+   if( !isInPlace( dir.counterDir() ) && !findCounterDir( dir ) ) return nullptr;
    Ptr< Entity > found = dir.counterDir();
    if( !found ) {
       trace( 0, pathOf( dir ), ": ->counterDir() is null" );
@@ -135,11 +142,11 @@ Ptr< EthIntfCounter > counterCommon( IntfStatus const & status ) {
 
 Ptr< EthIntfCounter > EthPhyIntfStatus::counter() const {
    Ptr< IntfCounter > kept = IntfStatus::counter();
-   return kept ? Kiv::ptrCast< EthIntfCounter >( kept ) : counterCommon( *this );
+   return isInPlace( kept ) ? Kiv::ptrCast< EthIntfCounter >( kept ) : counterCommon( *this );
 }
 
 Ptr< EthIntfCounter > EthPhyIntfStatus::counter() {
-   if( !IntfStatus::counter() ) counterIs( counterCommon( *this ) );
+   if( !isInPlace( IntfStatus::counter() ) ) counterIs( counterCommon( *this ) );
    return Kiv::ptrCast< EthIntfCounter >( IntfStatus::counter() );
 }
 

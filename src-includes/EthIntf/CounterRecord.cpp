@@ -38,21 +38,27 @@ Ptr< D > above( Kiv::Entity const & entity, EthIntfCounter const & counter, char
    return dir;
 }
 
-// Whoever writes after another completes what that one may have left half-done.
-void takeOver( Selvo::ShmemMan const & manager, U64 address ) {
-   if( !manager.takeOver( address ) ) return;
+// Whoever writes after another completes what that one may have left half-done. False if this
+// manager was the last to write here.
+bool takeOver( Selvo::ShmemMan const & manager, U64 address ) {
+   if( !manager.takeOver( address ) ) return false;
    char * const record = manager.recordAt( address );
    Record::repair< IntfStatistics >( record, Record::statisticsAt );
    Record::repair< IntfRates >( record, Record::ratesAt );
    Record::repair< U32 >( record, Record::linkStatusChangesAt );
    Record::repair< EthStatistics >( record, Record::ethStatisticsAt );
+   return true;
 }
 
 } // namespace
 
+bool EthIntfCounter::hasRecord() const {
+   return manager_ && foundAt_ == treeVersion() && manager_->isCurrent();
+}
+
 U64 EthIntfCounter::counterAddr( bool readFlag ) const {
    trace( " readFlag: ", readFlag );
-   if( manager_ && foundAt_ == treeVersion() && manager_->isCurrent() ) {
+   if( hasRecord() ) {
       _defaultTraceHandle()( 9, "counterAddr", "counterAddr pid:", getpid, " hits cache" );
       U32 const generation = generationAt( shmemAddr_ );
       if( generation == counterGenId_ && readFlag ) return shmemAddr_;
@@ -68,44 +74,49 @@ U64 EthIntfCounter::counterAddr( bool readFlag ) const {
          return 0;
       }
    }
-   return findRecord( readFlag );
+   // Observers that hear of the generation may change the tree, or let go of it.
+   Ptr const self = references() ? this : nullptr;
+   while( findRecord( readFlag ) )
+      if( hasRecord() ) return shmemAddr_;
+   return 0;
 }
 
-U64 EthIntfCounter::findRecord( bool readFlag ) const {
+// False if there is none. What it finds counts only while hasRecord() says so.
+bool EthIntfCounter::findRecord( bool readFlag ) const {
    Ptr const dir =
       above< EthIntfCounterDir >( *this, *this, " counter is orphaned! Counter path: ",
                                   " parent is not EthIntfCounteDir! Counter path: ", "eicd" );
-   if( !dir ) return 0;
+   if( !dir ) return false;
    Kiv::String8 const key = dir->intfId().stringValue() + "-" + name();
    trace( " key: ", key );
    Ptr const all = above< AllEthIntfCounterDir >(
       *dir, *this, " grandparent is null. Counter path: ",
       " grandparent is not AllEthIntfCounterDir! Counter path: ", "counterDirCollection" );
    Ptr const manager = all ? all->shmemMan() : nullptr;
-   if( !manager ) return 0;
+   if( !manager ) return false;
 
    U64 const address = manager->counterAddr( key, Record::size, readFlag );
    if( !address ) {
       shmemAddrIs( 0 );
-      return 0;
+      return false;
    }
    U32 const generation = generationAt( address );
    bool const isOwn = generation && generation == counterGenId_;
-   if( !isOwn && readFlag ) return 0;
-   U64 const version = treeVersion();
-   if( !readFlag ) takeOver( *manager, address );
+   if( !isOwn && readFlag ) return false;
+   // What this process has written for a counter that is gone is not the new one's.
+   bool const isNew = !isOwn && !shmemAddr_;
+   if( !readFlag && !takeOver( *manager, address ) && isNew )
+      Record::writeValue( manager->recordAt( address ), std::array< char, Record::bankSize >(), 0 );
+   shmemAddr_ = address;
+   manager_ = manager.get();
+   foundAt_ = treeVersion();
    if( !isOwn ) {
-      Ptr const self = this; // whatever the observers do
       U32 const next = counterGenId_ + 1 ? counterGenId_ + 1 : 1;
       manager->shmemGenIdIs( key, Record::size, next );
       counterGenIdIs( next );
       trace( " sync counterGenId to be ", counterGenId_ );
-      if( treeVersion() != version ) return findRecord( readFlag );
    }
-   shmemAddr_ = address;
-   manager_ = manager.get();
-   foundAt_ = version;
-   return address;
+   return true;
 }
 
 IntfStatistics EthIntfCounter::statistics() const {

@@ -73,6 +73,15 @@ void copyValue( char * record, V & value ) {
    }
 }
 
+// Readers see the whole value, or what was there before.
+template< class V > void writeValue( char * record, V const & value, U32 offset ) {
+   auto const sequence = Selvo::sharedWord( record + sequenceAt );
+   U32 const now = sequence.load( std::memory_order_relaxed );
+   copyValue< Store >( bank( record, now + 1 ) + offset, value );
+   sequence.store( now + 1, std::memory_order_release );
+   copyValue< Store >( bank( record, now ) + offset, value );
+}
+
 // For the next writer after one that may have died half-way.
 template< class V > void repair( char * record, U32 offset ) {
    U32 const sequence = Selvo::sharedWord( record + sequenceAt );
@@ -132,12 +141,10 @@ template< class T, class V > void shmemCounterValIs( T * counter, V const & valu
    U64 const address = counter->counterAddr( false );
    if( !address ) return trace( " null shmemPtr." );
    char * const record = Selvo::ShmemMan::recordAt( address );
-   auto const sequence = Selvo::sharedWord( record + Record::sequenceAt );
-   U32 const now = sequence.load( std::memory_order_relaxed );
-   Record::trace( "shmemCounterValIs", "shmemCounterValIs - which=", now );
-   Record::copyValue< Record::Store >( Record::bank( record, now + 1 ) + offset, value );
-   sequence.store( now + 1, std::memory_order_release );
-   Record::copyValue< Record::Store >( Record::bank( record, now ) + offset, value );
+   Record::trace( "shmemCounterValIs", "shmemCounterValIs - which=", [ = ] {
+      return Selvo::sharedWord( record + Record::sequenceAt ).load();
+   } );
+   Record::writeValue( record, value, offset );
 }
 
 } // namespace Yem

@@ -72,9 +72,43 @@ TEST_F( CounterLookup, byConstructedPathOnce ) {
    EXPECT_THAT( said(), ElementsAre( "2 Constructed counterDir path counter/eth/lag for sys" ) );
    EXPECT_EQ( port->counter(), wanted );
    EXPECT_EQ( other->counter(), all->intfCounterDir( "Ethernet4" )->intfCounter( "current" ) );
-   all->intfCounterDirDelAll();
    EXPECT_EQ( port->counter(), wanted ); // kept
    EXPECT_THAT( said(), IsEmpty() );
+}
+
+// Whatever is taken out of the tree and made anew, however long somebody holds the old one.
+TEST_F( CounterLookup, findsWhatIsMadeAnew ) {
+   struct Case {
+      char const * states;
+      Kiv::Dir & place;
+   };
+   for( Case const & c : { Case{ "lag", counterRoot() }, Case{ "phy", slices() } } ) {
+      char const * const name = c.states;
+      Kiv::Dir & place = c.place;
+      Ptr all = countersIn( place, name, { "Ethernet3" } );
+      states = nullptr;
+      Ptr port = portIn( name );
+      Ptr< EthPhyIntfStatus const > readOnly = port;
+      auto expectFound = [ & ]( Ptr< EthIntfCounter > const & wanted ) {
+         EXPECT_EQ( readOnly->counter(), wanted ) << name;
+         EXPECT_EQ( port->counter(), wanted ) << name;
+         EXPECT_EQ( port->IntfStatus::counter(), wanted ) << name;
+      };
+      auto current = [ & ] {
+         return all->intfCounterDirIs( "Ethernet3" )->intfCounterIs( "current" );
+      };
+      expectFound( current() );
+      Ptr counter = all->intfCounterDir( "Ethernet3" )->intfCounterDel( "current" );
+      expectFound( current() );
+      Ptr dir = all->intfCounterDirDel( "Ethernet3" );
+      EXPECT_EQ( port->counter(), nullptr ) << name;
+      expectFound( current() );
+      Ptr before = all; // a new connection brings another one
+      all = countersIn( place, name, { "Ethernet3" } );
+      expectFound( current() );
+      place.entryDel( name );
+      EXPECT_EQ( port->counter(), nullptr ) << name;
+   }
 }
 
 TEST_F( CounterLookup, physicalPortsSearchTheSlices ) {

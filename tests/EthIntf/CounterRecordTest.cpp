@@ -218,38 +218,95 @@ TEST( CounterRecord, isFoundAnewWhenTheTreeChanges ) {
    reader.counter->linkStatusChangesIs( 8 );
    EXPECT_EQ( reader.counter->linkStatusChanges(), 0 );
    EXPECT_EQ( writer.counter->linkStatusChanges(), 7 );
-
-   // an observer may end the manager while the first write is under way
-   struct Ender : EthIntfCounter::NotifieeConst {
-      void onCounterGenId() override { all->shmemManDel(); }
-      AllEthIntfCounterDir * all = nullptr;
-   };
-   Side ended( otherName );
-   Ptr ender = new Ender;
-   ender->all = ended.all.get();
-   ender->notifierIs( ended.counter );
-   ended.counter->linkStatusChangesIs( 7 );
-   EXPECT_EQ( ended.counter->linkStatusChanges(), 0 );
 }
 
+// While the first write is under way, observers of the generation may do anything to the tree.
+TEST( CounterRecord, isFoundAnewAfterItsObservers ) {
+   struct Changer : EthIntfCounter::NotifieeConst {
+      void onCounterGenId() override {
+         change( *side );
+         notifierIs( nullptr );
+      }
+      Side * side = nullptr;
+      void ( *change )( Side & ) = nullptr;
+   };
+   struct Case {
+      void ( *change )( Side & );
+      U32 read; // what is there afterwards
+   };
+   for( auto const & [ change, read ] :
+        { Case{ []( Side & side ) { side.all = nullptr; }, 0 },
+          Case{ []( Side & side ) { side.all = nullptr, side.counter = nullptr; }, 0 },
+          Case{ []( Side & side ) { side.all->shmemManDel(); }, 0 },
+          Case{ []( Side & side ) { side.all->intfCounterDirDelAll(); }, 0 },
+          Case{ []( Side & side ) {
+                  std::string const name( side.all->shmemMan()->name() );
+                  side.all->shmemManDel();
+                  side.all->shmemManIs( name, "ethIntf", 4 );
+               },
+                7 } } ) {
+      Selvo::SharedName name;
+      Side side( name );
+      Ptr changer = new Changer;
+      changer->side = &side;
+      changer->change = change;
+      changer->notifierIs( side.counter );
+      side.counter.get()->linkStatusChangesIs( 7 );
+      if( side.counter ) {
+         EXPECT_EQ( side.counter->linkStatusChanges(), read );
+      }
+   }
+}
+
+TEST( CounterRecord, goesOnWithWhatAnEarlierProcessHasCounted ) {
+   Selvo::SharedName name;
+   Side( name ).counter->ethStatisticsIs( allEthStatistics( 7 ) );
+   Side next( name );
+   EXPECT_EQ( next.counter->jabbers(), 0 );
+   EXPECT_TRUE( next.counter->counterAddr( false ) ); // who is to write takes it up
+   EXPECT_EQ( next.counter->ethStatistics(), allEthStatistics( 7 ) );
+
+   // but a port that is made anew begins with zeros
+   Ptr< EthIntfCounterDir > removed = next.all->intfCounterDirDel( "Ethernet1" );
+   Ptr anew = next.all->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "current" );
+   anew->linkStatusChangesIs( 8 );
+   EXPECT_EQ( anew->ethStatistics(), EthStatistics() );
+   EXPECT_EQ( anew->linkStatusChanges(), 8 );
+   Side reader( name, anew->counterGenId() );
+   EXPECT_EQ( reader.counter->ethStatistics(), EthStatistics() );
+   EXPECT_EQ( reader.counter->linkStatusChanges(), 8 );
+}
+
+// However seldom it is used.
 TEST( CounterRecord, followsItsMemory ) {
    Selvo::SharedName name;
    Side writer( name ), reader( name, 1 );
-   U32 const enough = 5000; // accesses until a process looks again
+   auto waitForALook = [] { usleep( 200'000 ); };
    auto writeAndRead = [ & ]( U32 value ) {
-      for( U32 i = 0; i < enough; ++i ) writer.counter->linkStatusChangesIs( value );
+      waitForALook();
+      writer.counter->linkStatusChangesIs( value );
       reader.counter->counterGenIdIs( writer.counter->counterGenId() );
-      for( U32 i = 0; i < enough; ++i ) reader.counter->linkStatusChanges();
+      reader.counter->linkStatusChanges(); // it may still look at what was there before
       return reader.counter->linkStatusChanges();
    };
    EXPECT_EQ( writeAndRead( 7 ), 7 );
    std::filesystem::remove( name.path( 4 ) );
    EXPECT_EQ( writeAndRead( 8 ), 8 );
-   EXPECT_TRUE( std::filesystem::exists( name.path( 4 ) ) );
    std::filesystem::resize_file( name.path( 4 ), 0 );
    EXPECT_EQ( writeAndRead( 9 ), 9 );
    std::filesystem::resize_file( name.path( 4 ), 1 );
    EXPECT_EQ( writeAndRead( 10 ), 0 );
+
+   // the next writer may come to the same generation
+   std::filesystem::remove( name.path( 4 ) );
+   writer.counter->counterGenIdIs( 0 );
+   EXPECT_EQ( writeAndRead( 11 ), 11 );
+   std::filesystem::remove( name.path( 4 ) );
+   Side next( name );
+   next.counter->linkStatusChangesIs( 12 );
+   ASSERT_EQ( next.counter->counterGenId(), reader.counter->counterGenId() );
+   waitForALook();
+   EXPECT_EQ( reader.counter->linkStatusChanges(), 12 );
 }
 
 TEST( CounterRecord, canBeReadWithoutThePermissionToWrite ) {

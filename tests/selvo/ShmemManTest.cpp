@@ -1,11 +1,12 @@
 // The memory that managers share, and what may happen to it.
+#include "../kiv/TraceLines.h"
 #include "Processes.h"
 #include "SharedName.h"
 
 #include <selvo/ShmemMan.h>
 
 #include <fstream>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <set>
 #include <sys/stat.h>
 
@@ -168,6 +169,41 @@ TEST( ShmemMan, survivesThatItsMemoryIsCutOrRemoved ) {
    EXPECT_EQ( word( manager( name )->counterAddr( "a", size, true ) ), 9 );
 }
 
+// Each cause once, however much is lost by it.
+TEST( ShmemMan, saysWhyCountersAreLost ) {
+   EXPECT_EQ( Kiv::TraceHandle::levelIs( "CounterMemory", 0 ), 0 ); // without being asked
+   SharedName name;
+   std::string const path = name.path( 4 ), longKey( 125, 'x' );
+   Kiv::TraceLines trace( "CounterMemory" );
+   Ptr man = manager( name );
+   auto expectSaid = [ & ]( ShmemMan & man, std::string const & where, std::string const & why,
+                            std::string const & key = "a" ) {
+      for( int i = 0; i < 3; ++i ) {
+         EXPECT_EQ( man.counterAddr( key, size, true ), 0 );
+         EXPECT_EQ( man.counterAddr( key, size, false ), 0 );
+      }
+      EXPECT_THAT( trace.take(), testing::ElementsAre( testing::AllOf(
+                                    testing::HasSubstr( where ), testing::HasSubstr( why ) ) ) );
+   };
+   for( char const * key : { "a", "b", "c", "d" } )
+      ASSERT_TRUE( man->counterAddr( key, size, false ) );
+   expectSaid( *man, path, "no room for more than 4", "e" );
+   expectSaid( *man, path, "name is too long", longKey );
+   ASSERT_TRUE( man->counterAddr( "a", size, false ) );
+   expectSaid( *manager( name ), path, "no room for more than 4", "e" );
+
+   auto const whole = std::filesystem::file_size( path );
+   std::filesystem::resize_file( path, whole - 1 );
+   expectSaid( *man, path, "another size" );
+   std::ofstream( path ) << std::string( whole, '\xa5' );
+   expectSaid( *man, path, "another format" );
+   std::filesystem::remove( path );
+   ASSERT_TRUE( man->counterAddr( "a", size, false ) );
+   std::filesystem::resize_file( path, whole - 1 ); // again, after it was well
+   expectSaid( *man, path, "another size" );
+   expectSaid( *manager( name, ~0u ), "/dev/shm", "that name or size" );
+}
+
 TEST( ShmemMan, obeysFilePermissions ) {
    if( getuid() ) GTEST_SKIP() << "needs another user";
    SharedName name;
@@ -177,15 +213,19 @@ TEST( ShmemMan, obeysFilePermissions ) {
       chmod( name.path( 4 ).c_str(), mode );
       return Process( [ & ] {
                 if( setuid( 65534 ) ) return 1;
+                Kiv::TraceLines trace( "CounterMemory" );
                 Ptr other = manager( name );
                 U64 const read = other->counterAddr( "a", size, true );
-                return ( read && word( read ) == 7 ? 2 : 0 ) +
-                       ( other->counterAddr( "a", size, false ) ? 4 : 0 );
+                bool const canWrite = other->counterAddr( "a", size, false );
+                std::vector< std::string > const said = trace.take();
+                bool const saysWhy = said.size() == 1 && said[ 0 ].ends_with( "Permission denied" );
+                return ( read && word( read ) == 7 ? 2 : 0 ) + ( canWrite ? 4 : 0 ) +
+                       ( saysWhy ? 8 : 0 );
              } )
          .status();
    };
-   EXPECT_EQ( asOther( 0600 ), 0 );
-   EXPECT_EQ( asOther( 0644 ), 2 );
+   EXPECT_EQ( asOther( 0600 ), 8 );
+   EXPECT_EQ( asOther( 0644 ), 2 + 8 );
    EXPECT_EQ( asOther( 0666 ), 6 );
 }
 

@@ -60,7 +60,7 @@ public:
    Label label() const { return label_; }
    void titleIs( Name );
    void labelIs( Label );
-   bool part( String8 key ) const { return bool( part_[ key ] != Label() ); }
+   Label part( String8 key ) const { return part_[ key ]; }
    void partIs( String8 key, Label part ) { part_.is( key, part ); }
    Label partDel( String8 key ) { return part_.del( key ); }
 
@@ -350,7 +350,7 @@ TEST_F( AttrLogFaults, whatCannotBeReadIsAnErrorAndNothingElse ) {
       link->drain();
       EXPECT_TRUE( link->records( Link::b ).empty() );
       EXPECT_EQ( shelf->label().colour, Shop::green );
-      EXPECT_TRUE( shelf->part( "a" ) );
+      EXPECT_EQ( shelf->part( "a" ) == label, inCollection );
    }
 }
 

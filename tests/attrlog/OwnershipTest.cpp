@@ -114,6 +114,49 @@ TEST_F( AttrLogOwnership, whatIsMadeAnewHasNoOldState ) {
       }
 }
 
+// A offers ports that it removes or replaces before it hears of the lookup.
+TEST_F( AttrLogOwnership, aLookupOutlivesWhatItHasMissed ) {
+   for( bool replaces : { false, true } )
+      for( bool held : { false, true } )
+         for( std::size_t cut = 0; cut < 300; cut += 7 ) {
+            SCOPED_TRACE( testing::Message() << replaces << held << cut );
+            connect();
+            Ptr counters = new AllEthIntfCounterDir( "counters" );
+            Ptr refs = new AllEthIntfCounterPtrDir( "refs" );
+            Ptr copies = offer( counters );
+            Ptr refCopies = offer( refs );
+            Ptr dir = counters->intfCounterDirIs( "Ethernet1" );
+            dir->intfCounterIs( "old" )->genIdIs( 5 );
+            if( held ) refs->intfCounterDirIs( "Ethernet1", dir );
+            if( cut ) link->pass( Link::a, cut );
+            counters->intfCounterDirDel( "Ethernet1" );
+            dir = nullptr;
+            if( replaces ) counters->intfCounterDirIs( "Ethernet1" );
+            bool hadArrived( copies->intfCounterDir( "Ethernet1" ) ); // and goes, with what it gets
+            copies->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "new" )->genIdIs( 7 );
+            expectEqual( { { counters, copies }, { refs, refCopies } } );
+            Ptr now = counters->intfCounterDir( "Ethernet1" );
+            EXPECT_EQ( bool( now ), replaces || !hadArrived );
+            EXPECT_EQ( now ? now->intfCounter().size() : 0, hadArrived ? 0 : 1 );
+         }
+}
+
+// Beyond some number of changes other collections are sent whole.
+TEST_F( AttrLogOwnership, manyLookupsDoNotSweepWhatTheyHaveNotSeen ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr copies = offer( ports );
+   for( int i = 0; i < 5000; ++i ) {
+      Ostel::IntfId id( "Ethernet" + std::to_string( 2 + i ) );
+      copies->intfConfigIs( id );
+      copies->intfConfigDel( id );
+   }
+   ports->intfConfigIs( "Ethernet1" )->l2MtuIs( 9000 );
+   while( link->pass( Link::b ) ) {
+   }
+   expectEqual( { { ports, copies } } );
+   EXPECT_EQ( ports->intfConfig().size(), 1 );
+}
+
 TEST_F( AttrLogOwnership, aSingleChildIsReplacedInOneStep ) {
    Ptr counters = new AllEthIntfCounterDir( "counters" );
    counters->shmemManIs( "shm", "base", 4096 );

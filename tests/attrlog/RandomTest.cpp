@@ -3,17 +3,15 @@
 // Up to four processes are connected in a chain, a star or what is between them. Each offers some
 // directories and passes on those that it receives, so every process has a copy of everything.
 // After some steps all that is on its way arrives. Then the copies must agree in every logged
-// attribute, nothing may be due, and no stream may have carried more records than there were
-// changes on the side that they come from: each goes out at most once, and never back.
+// attribute, who has set a value must still have it, nothing may be due, and no stream may have
+// carried more records than there were changes on the side that they come from: each goes out at
+// most once, and never back.
 //
-// What programs have to keep to, and this test does:
-//  - Between two moments of rest one process writes a given attribute or collection of values, and
-//    one process writes all references and all collections of entities.
-//  - A process takes a directory off a stream, and puts it on again, only while it is that one.
-//  - State that is on its way is a writer too. So when a connection is made anew, the other streams
-//    are at rest; and from then on, as after a directory has been taken off, only the processes at
-//    its two ends change anything, and none a reference. Nor is output switched off then, nor a
-//    directory taken off after a reconnection: the state that is on its way may refer to it.
+// What programs have to keep to, and this test does: between two moments of rest one process writes
+// a given attribute or collection of values, and one process writes all references and all
+// collections of entities. Only looking members up, which makes them, is free to all in rounds in
+// which nobody removes any. That process alone takes directories off a stream and puts them on
+// again. Connections break at any time.
 //
 // A failing run tells its seed. With a single run, the steps are printed; with ATTRLOG_REDUCE only
 // those that it takes to fail:
@@ -125,9 +123,8 @@ public:
          now_ = Random( seed_, 1'000'000 + round );
          structure_ = now_( processes_.size() );
          shares_ = now_( 1 << 30 );
-         disturbed_ = confinedTo_ = 0;
-         mutes_ = now_( 2 );
-         reconnected_ = false;
+         disturbed_ = lookups_ = now_( 2 );
+         written_.clear();
          react_ = false;
          heard_.clear();
          for( Process & process : processes_ ) process.changes = 0;
@@ -156,6 +153,7 @@ public:
 private:
    struct Process {
       std::map< std::string, Ptr< Entity > > roots; // all that are offered, by name
+      Ptr< EthPhyIntfConfigDir > hidden = new EthPhyIntfConfigDir( "hidden" ); // from all others
       std::map< Entity *, Ptr< PtrInterface::NotifieeConst > > watchers;
       unsigned changes = 0; // in this round
    };
@@ -276,11 +274,10 @@ private:
          pass( edge, side, most );
       } else if( now_.oneIn( 10 ) ) tune( edge, side );
       else if( now_.oneIn( 30 ) ) remount( p );
-      else if( !mutes_ && now_.oneIn( 50 ) ) {
+      else if( now_.oneIn( 50 ) ) {
          say( "reconnect P", edge, " - P", edges_[ edge ].up );
-         rest( edge );
-         confinedTo_ = disturbed_ = edge;
-         reconnected_ = true;
+         disturbed_ = true;
+         written_.clear(); // what was still on its way is lost
          connect( edge );
       } else change( p );
    }
@@ -293,7 +290,7 @@ private:
       if( !adapter ) return;
       U32 const flags[] = { Adapter::onDemand, Adapter::queueAlways, Adapter::outputEnabled, 0x20,
                             0x100 };
-      U32 flag = flags[ now_( mutes_ ? std::size( flags ) : 2 ) ];
+      U32 flag = flags[ now_( std::size( flags ) ) ];
       say( "flag ", std::hex, flag, std::dec, " of ", entity->fullName(), " in P",
            processAt( edge, side ), " for edge ", edge );
       adapter->notificationFlagsIs( adapter->flags() ^ flag );
@@ -301,26 +298,23 @@ private:
 
    // Takes a directory off a stream; it is put on again at once, or when all come to rest.
    void remount( unsigned p ) {
-      if( p != structure_ || mutes_ || reconnected_ ) return;
+      if( p != structure_ ) return;
       unsigned edge = 1 + now_( edges_.size() - 1 );
       Link::Side side = edge == p ? Link::a : Link::b;
       auto root = std::next( owners_.begin(), now_( owners_.size() ) );
       if( processAt( edge, side ) != p || !isBehind( edge, side, root->second ) ) return;
-      if( ( confinedTo_ && confinedTo_ != edge ) || !edges_[ edge ].link ) return;
+      if( !edges_[ edge ].link ) return;
       bool again = now_.oneIn( 2 );
       say( "P", p, " unmounts ", root->first, " on edge ", edge, again ? " and mounts it" : "" );
-      confinedTo_ = disturbed_ = edge;
+      disturbed_ = true;
+      written_.clear();
       Ptr entity = processes_[ p ].roots[ root->first ];
       demuxer( edge, side ).unmount( entity );
       if( again ) demuxer( edge, side ).mount( entity );
    }
 
-   bool mayWrite( unsigned p ) const {
-      return !confinedTo_ || p == confinedTo_ || p == edges_[ confinedTo_ ].up;
-   }
    void change( unsigned p ) {
-      if( !mayWrite( p ) ) return;
-      bool structure = p == structure_ && now_.oneIn( 2 );
+      bool structure = ( p == structure_ || lookups_ ) && now_.oneIn( 2 );
       for( int tries = 10; tries--; )
          if( structure ? changeStructure( p ) : changeValue( p ) ) return;
    }
@@ -332,8 +326,10 @@ private:
       if( rows.empty() ) return false;
       Attribute const & row = *rows[ now_( rows.size() ) ];
       if( row.owns() ) return changeMember( p, *entity, row );
-      if( confinedTo_ ) return false;
+      if( p != structure_ ) return false;
       Ptr< Entity > referred = any( p );
+      if( now_.oneIn( 4 ) ) // or what nobody offers
+         referred = processes_[ p ].hidden->intfConfigIs( IntfId( "Ethernet7" ) );
       for( int tries = 8; tries && !referred->info().is( *row.type ); --tries ) referred = any( p );
       if( !referred->info().is( *row.type ) || now_.oneIn( 4 ) ) referred = nullptr;
       if( row.holds == Holds::reference ) {
@@ -369,7 +365,7 @@ private:
    }
    bool changeMember( unsigned p, Entity & owner, Attribute const & row ) {
       Members & members = owner.members( row );
-      if( now_.oneIn( 3 ) ) {
+      if( !lookups_ && now_.oneIn( 3 ) ) {
          unsigned n = now_.oneIn( 8 ) ? members.size() : 1;
          while( n-- ) {
             LogKey key = randomKey( members, now_ );
@@ -387,9 +383,6 @@ private:
       LogKey key = members.keyOf( *member );
       if( members.has( key ) ) return false;
       sayChange( p, owner, row, " new ", member->name() );
-      // arguments that can be set are values, too
-      for( Attribute const * logged : member->fwkType()->logged )
-         processes_[ p ].changes += row.type->arguments.has( logged->name );
       members.entityIs( key, *member );
       members.announce( key );
       return true;
@@ -411,7 +404,12 @@ private:
       processes_[ p ].changes += in.rest().size() / ( NboAttrLog::maxPayload - 64 ); // pieces
       if( !row.key ) {
          sayChange( p, *entity, row, " = ", in.rest().size(), " bytes" );
+         std::string before = valueOf( *entity, row );
          row.apply( *entity, in );
+         // what an outdated copy has already is not set anew
+         if( std::string now = valueOf( *entity, row );
+             now != before && !entity->info().arguments.has( row.name ) )
+            written_[ { p, entity.get(), &row } ] = now;
          return true;
       }
       writeRandom( key, *row.key );
@@ -423,6 +421,11 @@ private:
       if( remove ) members.erase( k );
       else members.readValue( k, in );
       return true;
+   }
+   static std::string valueOf( Entity const & entity, Attribute const & row ) {
+      NboAttrLog::Out out;
+      row.encode( entity, out );
+      return std::string( out.buffer().view() );
    }
    void writeRandom( NboAttrLog::Out & out, TypeInfo const & type, unsigned longestText = 2 ) {
       using NboAttrLog::write;
@@ -452,6 +455,12 @@ private:
       }
       void changed( Entity & entity, Attribute const & row, void const * key ) override {
          trial.react( process, entity, row, key );
+      }
+      void onZeroReferences() override {
+         if( trial.isOver_ ) return;
+         std::erase_if( trial.written_, [ this ]( auto const & written ) {
+            return std::get< 1 >( written.first ) == notifier().get();
+         } );
       }
       Trial & trial;
       unsigned const process;
@@ -538,6 +547,12 @@ private:
             needs( difference.empty(), difference, ", A being P0 and B P", p );
          }
       }
+      for( unsigned p = 0; p < processes_.size(); ++p )
+         for( auto const & entity : everything( p ) )
+            for( Attribute const * row : entity->fwkType()->logged )
+               if( auto set = written_.find( { p, entity.get(), row } ); set != written_.end() )
+                  needs( valueOf( *entity, *row ) == set->second, entity->fullName(), '.',
+                         row->name, " that P", p, " has set is lost" );
       eachEnd( [ & ]( unsigned edge, Link::Side side ) {
          unsigned p = processAt( edge, side );
          Demuxer & log = demuxer( edge, side );
@@ -572,12 +587,12 @@ private:
    std::string error_;
    unsigned structure_ = 0; // the process that writes references and collections of entities
    unsigned shares_ = 0; // who writes what else
-   unsigned confinedTo_ = 0; // the edge whose ends alone may write
-   unsigned disturbed_ = 1; // state has been sent again
+   bool disturbed_ = true; // state has been sent again
    unsigned depth_ = 0; // of reactions
    unsigned step_ = 0;
-   bool mutes_ = false; // in this round; else directories leave and connections end
-   bool reconnected_ = false; // in this round
+   bool lookups_ = false; // in this round all make members, and nobody removes any
+   // What each process has set last, and must still have when all is at rest.
+   std::map< std::tuple< unsigned, Entity const *, Attribute const * >, std::string > written_;
    bool react_ = false; // the first step of a round is that observers do
    std::map< U64, unsigned > heard_; // how often
    bool isOver_ = false;
@@ -589,6 +604,7 @@ Trial::Steps reduce( unsigned seed, Trial::Steps steps ) {
       pid_t child = fork();
       if( !child ) {
          alarm( 20 );
+
          _exit( !Trial( seed, nullptr ).run( some ).empty() );
       }
       int status = 0;

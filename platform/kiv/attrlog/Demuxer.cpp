@@ -175,7 +175,7 @@ void Demuxer::forget( Adapter & adapter, bool tellPeer ) {
 }
 
 // What both ends have made may have ended as the one that the peer had, and stand as the one that
-// it has heard of from here.
+// it has heard of from here: without the state of the other, but with all that was set here.
 void Demuxer::endedAtPeer( EntityId id ) {
    auto found = adapters_.find( id );
    if( found == adapters_.end() ) return;
@@ -191,6 +191,23 @@ void Demuxer::endedAtPeer( EntityId id ) {
    adapter->id_ = other;
    adapter->isWeakReferenceIs( !( other & ofPeer ) );
    adapter->sender_.repeat();
+   adapter->receiver_.startAnew();
+}
+
+void Demuxer::separate( Entity & entity ) {
+   Adapter * adapter = Adapter::find( entity, *out_ );
+   if( !adapter || !adapter->isNamedByPeer() ) return;
+   EntityId id = adapter->id_ & ofPeer ? adapter->id_ : adapter->otherId_;
+   endedAtPeer( id );
+   tell( id, Control::ended );
+   // The peer may refer to either.
+   for( auto const & [ other, referring ] : adapters_ )
+      if( referring )
+         referring->sender_.eachReference( [ & ]( Item const & item, Entity const & referred ) {
+            if( &referred == &entity && !referring->sender_.isNewer( item ) )
+               tell( other, Control::due, referring->type_.logged[ item.place ]->id,
+                     item.key.bytes );
+         } );
 }
 
 // References to what has left the stream go out again when that is back.
@@ -444,7 +461,8 @@ void Demuxer::handleOrphan( In & in ) {
       throw AttrLogRecordException( "an entity of an unknown type: " + ownType );
    bool isBase = type->info.name != ownType;
    if( !isNew( id ) ) throw AttrLogRecordException( "an entity identifier that cannot be new" );
-   Ptr< Entity > entity = type->info.create( arguments );
+   Ptr< Entity > const announced = type->info.create( arguments );
+   Ptr< Entity > entity = announced;
    if( !isBase ) arguments.needEnd();
 
    // One that the program has handed over, if it is not on the stream for another reason.
@@ -459,6 +477,7 @@ void Demuxer::handleOrphan( In & in ) {
    adapter.isOffered_ = false;
    adapter.knowsBaseOnly_ = isBase;
    bind( adapter, id );
+   if( isOlder ) adapter.receiver_.takeArguments( *announced );
    adapter.receiver_.expect( adapter, isOlder );
 }
 

@@ -83,6 +83,8 @@ private:
    void bind( Adapter &, EntityId );
    // The same for a member that the peer has announced.
    void adopt( EntityId, Entity &, Adapter & owner );
+   // The entity is no longer the one that the peer knows under its own identifier.
+   void separate( Entity & );
    // The entity has ended.
    void end( Adapter & );
 

@@ -20,6 +20,13 @@ AttributeId positive( AttributeId id ) {
 // A text may also be sent as nothing at all, when it is empty.
 constexpr std::string_view noText( "\0\0\0\0", 4 );
 
+// For a change that no record holds.
+In nothing() {
+   In in( "" );
+   in.needEnd();
+   return in;
+}
+
 // A peer's key may have more to it than is known here.
 void passKey( In & in, std::size_t behindKey ) {
    if( in.rest().size() > behindKey ) in.nextBytes( in.rest().size() - behindKey );
@@ -154,14 +161,14 @@ bool Receiver::isEcho( Item const & item ) {
       }
       echo_ = Echo::changedAgain;
    }
-   if( transfer_ ) transfer_->items.erase( item );
+   keep( item );
    return false;
 }
 
 // Whether a value that arrives is the latest.
 bool Receiver::accepts( Item const & item ) {
    if( self_.sender_.isNewer( item ) ) return false;
-   if( transfer_ ) transfer_->items.erase( item );
+   keep( item );
    return true;
 }
 
@@ -178,7 +185,13 @@ void Receiver::applyValue( Item const & item, In & in ) {
 
 void Receiver::applyRemoval( Item const & item, In & in ) {
    in.needEnd();
-   if( !accepts( item ) ) return;
+   if( !accepts( item ) ) {
+      // What stands here is not the one that has gone there.
+      if( Entity * present = members( item.place ).entityAt( item.key );
+          present && attribute( item.place ).owns() )
+         self_.out_->demuxer()->separate( *present );
+      return;
+   }
    applying( item, in, [ & ] {
       members( item.place ).erase( item.key );
       return !members( item.place ).has( item.key );
@@ -193,7 +206,9 @@ void Receiver::applyReference( Item const & where, In & in ) {
    Ptr< Entity > referred = demuxer.entity( id );
    if( id && !referred && !demuxer.isPassedOver( id ) ) {
       // it has ended here, but the peer still has it
-      if( accepts( where ) ) demuxer.tell( self_.id_, Control::due, a.id, where.key.bytes );
+      bool isKnownItem = !a.isCollection() || where.key;
+      if( !isKnownItem || accepts( where ) )
+         demuxer.tell( self_.id_, Control::due, a.id, where.key.bytes );
       return;
    }
    if( a.holds == Holds::reference ) {
@@ -223,7 +238,8 @@ void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
    Sender & sender = self_.sender_;
    Attribute const & a = attribute( p );
    Members & all = members( p );
-   Ptr< Entity > member = a.type->create( in );
+   Ptr< Entity > const announced = a.type->create( in );
+   Ptr< Entity > member = announced;
    passKey( in, behindKey );
    EntityId id = readId( in );
    in.needEnd();
@@ -236,6 +252,7 @@ void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
           !demuxer.adapterOf( *present ).isNamedByPeer() )
          member = present;
       demuxer.adopt( id, *member, self_ );
+      if( member != announced ) demuxer.adapterOf( *member ).receiver_.takeArguments( *announced );
    } else {
       if( demuxer.isPassedOver( id ) ) return;
       Ptr< Entity > known = demuxer.entity( id );
@@ -245,7 +262,7 @@ void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
    }
    if( hasGone || ( a.holds == Holds::child && member != present && sender.isNewer( item ) ) )
       return;
-   if( transfer_ ) transfer_->items.erase( item );
+   keep( item );
    if( !member ) // it has ended here, but the peer still has it
       return demuxer.tell( self_.id_, Control::due, a.id, item.key.bytes );
    if( member == present ) return;
@@ -267,7 +284,24 @@ Receiver::Transfer & Receiver::transfer() {
 void Receiver::expect( Adapter & root, bool isOlder ) {
    transfer().root = &root;
    if( &root != &self_ ) root.receiver_.transfer().below.push_back( &self_ );
-   if( !isOlder ) return;
+   if( isOlder ) noteAll();
+}
+
+void Receiver::takeArguments( Entity const & announced ) {
+   for( Attribute const * a : self_.type_.madeFrom ) {
+      Item const item{ self_.type_.place( a->id ), {} };
+      if( a->isLogged && accepts( item ) )
+         applying( item, nothing(), [ & ] { return setBack( item, announced ); } );
+   }
+}
+
+void Receiver::startAnew() {
+   noteAll();
+   sweep( 0, KivType::maxLogged );
+   if( transfer_ && !transfer_->root ) transfer_.reset();
+}
+
+void Receiver::noteAll() {
    Ptr< Entity > fresh = self_.out_->demuxer()->asNew( self_.entity_ );
    for( Place p = 0; p < self_.type_.logged.size(); ++p )
       if( attribute( p ).isCollection() ) noteMembers( p );
@@ -288,14 +322,21 @@ void Receiver::clear() {
    kept_ = 0;
    std::unique_ptr< Transfer > last = std::move( transfer_ );
    if( !last ) return;
-   for( Ptr< Adapter > const & adapter : last->below )
-      if( auto & t = adapter->receiver_.transfer_; t && t->root == &self_ ) t.reset();
+   finish( last->below );
+}
+
+// Of what belonged to a transfer from this entity. It may outlive that on the stream.
+void Receiver::finish( std::vector< Ptr< Adapter > > const & all ) {
+   for( Ptr< Adapter > const & adapter : all ) {
+      Receiver & r = adapter->receiver_;
+      if( !r.transfer_ || r.transfer_->root != &self_ ) continue;
+      OnExit done{ [ & ] { r.transfer_.reset(); } };
+      if( adapter->id_ && self_.out_->demuxer() ) r.sweep( 0, KivType::maxLogged );
+   }
 }
 
 // Sets back what the peer has not named: of the attributes from the first to the last.
 void Receiver::sweep( Place first, Place last ) {
-   In nothing( "" );
-   nothing.needEnd();
    Ptr< Entity > fresh;
    for( Item item{ first, {} }; transfer_; ) { // until an observer takes the entity off the stream
       auto next = transfer_->items.lower_bound( item );
@@ -303,7 +344,7 @@ void Receiver::sweep( Place first, Place last ) {
       item = *next;
       transfer_->items.erase( next );
       if( !fresh ) fresh = self_.out_->demuxer()->asNew( self_.entity_ );
-      applying( item, nothing, [ & ] { return setBack( item, *fresh ); } );
+      applying( item, nothing(), [ & ] { return setBack( item, *fresh ); } );
    }
 }
 
@@ -329,12 +370,7 @@ void Receiver::settle() {
    bool mounted = transfer_->mounted;
    std::vector< Ptr< Adapter > > all = std::move( transfer_->below );
    all.push_back( &self_ );
-   for( Ptr< Adapter > const & adapter : all ) {
-      Receiver & r = adapter->receiver_;
-      if( !r.transfer_ || r.transfer_->root != &self_ ) continue;
-      OnExit done{ [ & ] { r.transfer_.reset(); } };
-      r.sweep( 0, KivType::maxLogged );
-   }
+   finish( all );
    Demuxer * demuxer = self_.out_->demuxer();
    if( mounted && self_.id_ && demuxer->onComplete ) demuxer->onComplete( self_.notifier() );
 }
@@ -387,7 +423,7 @@ void Receiver::applyDue( In & in, bool fromPeer ) {
       Item item = itemIn( p, in, true );
       in.needEnd();
       if( !fromPeer ) self_.sender_.due( item );
-      else if( transfer_ ) transfer_->items.erase( item );
+      else keep( item );
       return;
    }
    // One of them, which may be back on the stream already.

@@ -20,6 +20,14 @@ public:
    // The peer's state of this entity is on its way, with all that belongs to "root". What an older
    // copy holds is set back in the end, unless the peer names it or it has changed here.
    void expect( Adapter & root, bool isOlder );
+   // Takes over those arguments that can be set, from what the peer has announced.
+   void takeArguments( Entity const & announced );
+   // Nothing that the peer has sent counts any more.
+   void startAnew();
+   // What the item has here is not to be set back.
+   void keep( Item const & item ) {
+      if( transfer_ ) transfer_->items.erase( item );
+   }
    // Null when no state is on its way.
    Adapter * transferRoot() const { return transfer_ ? transfer_->root : nullptr; }
    // The entity has left the stream.
@@ -53,9 +61,11 @@ private:
 
    Transfer & transfer();
    void note( Item const & );
+   void noteAll();
    void noteMembers( Place );
    void sweep( Place first, Place last );
    void settle();
+   void finish( std::vector< Ptr< Adapter > > const & );
    bool accepts( Item const & );
    bool isComplete( Item const &, In &, std::string & whole );
 

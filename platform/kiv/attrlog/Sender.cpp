@@ -39,7 +39,9 @@ void Sender::due( Item const & item ) {
       Members const & members = self_.entity_.members( attribute( item.place ) );
       CollectionOut & c = flow().collections[ item.place ];
       c.dirty[ item.key ] |= !members.has( item.key );
-      if( c.dirty.size() > enoughChanges( members ) ) {
+      // A copy owes its removals one by one: it may not know all members of the other end yet.
+      bool mayBeWhole = self_.isOffered_ || !members.attribute().owns();
+      if( mayBeWhole && c.dirty.size() > enoughChanges( members ) ) {
          std::erase_if( c.dirty, [ & ]( auto const & change ) {
             return !change.second || !members.has( change.first );
          } );
@@ -91,8 +93,8 @@ void Sender::markState( bool whole ) {
    for( Place p = 0; p < self_.type_.logged.size(); ++p ) {
       Attribute const & a = attribute( p );
       if( !a.isCollection() ) {
-         // the peer's may have been made already, from other arguments that can be set
-         if( self_.type_.info.arguments.has( a.name ) || !a.same( entity, *fresh ) )
+         // an argument that can be set may have changed since the announcement
+         if( ( whole && self_.type_.info.arguments.has( a.name ) ) || !a.same( entity, *fresh ) )
             flow().due.set( p );
       } else if( whole || entity.members( a ).size() || fresh->members( a ).size() ) {
          flow().due.set( p );
@@ -110,6 +112,7 @@ void Sender::markState( bool whole ) {
 
 void Sender::wrote( Item const & item, bool isRemoval ) {
    if( self_.isOffered_ ) return;
+   self_.receiver_.keep( item );
    Unread & unread = unread_[ item ];
    unread.change = out().records();
    if( isRemoval ) unread.removal = unread.change;
@@ -190,19 +193,24 @@ void Sender::end() {
       sender->awaits_.erase( item );
 }
 
-void Sender::followReferences() {
-   auto follow = [ & ]( Item const & item, Entity const * referred ) {
-      Adapter * target = referred ? Adapter::find( *referred, out() ) : nullptr;
-      if( target && target->hasLeft_ ) reach( item, *referred );
-   };
+void Sender::eachReference(
+   std::function< void( Item const &, Entity const & ) > const & f ) const {
    for( Place p = 0; p < self_.type_.logged.size(); ++p ) {
       Attribute const & a = attribute( p );
-      if( a.holds == Holds::reference ) follow( { p, {} }, a.reference( self_.entity_ ) );
+      if( a.holds == Holds::reference )
+         if( Entity const * referred = a.reference( self_.entity_ ) ) f( { p, {} }, *referred );
       if( a.holds != Holds::references && a.holds != Holds::keyedReferences ) continue;
       Members const & members = self_.entity_.members( a );
       for( LogKey key = members.after( {} ); key; key = members.after( key ) )
-         follow( { p, key }, members.entityAt( key ) );
+         if( Entity const * referred = members.entityAt( key ) ) f( { p, key }, *referred );
    }
+}
+
+void Sender::followReferences() {
+   eachReference( [ this ]( Item const & item, Entity const & referred ) {
+      Adapter const * target = Adapter::find( referred, out() );
+      if( target && target->hasLeft_ ) reach( item, referred );
+   } );
 }
 
 // An entity comes with its owner, if that is offered, else by itself once all offers have been
@@ -307,8 +315,9 @@ Sender::Sent Sender::sendCollection( Place p, CollectionOut & c ) {
       c.transfer = CollectionOut::passed;
    }
    while( !c.dirty.empty() ) {
-      if( !sendMember( c.dirty.begin()->first ) ) return Sent::noRoom;
-      c.dirty.erase( c.dirty.begin() );
+      LogKey const key = c.dirty.begin()->first; // others may become due before it
+      if( !sendMember( key ) ) return Sent::noRoom;
+      c.dirty.erase( key );
    }
    if( c.isNew ) {
       c.transfer = CollectionOut::none;
@@ -453,6 +462,11 @@ void Sender::tellLater( Item const & item ) {
 
 void Sender::announced( EntityId id ) {
    demuxer().bind( self_, id );
+   // Arguments that can be set have gone with the announcement, if there was one from here.
+   for( Attribute const * a : self_.type_.madeFrom )
+      if( Item item{ self_.type_.place( a->id ), {} }; !a->isLogged ) continue;
+      else if( id & ofPeer ) due( item );
+      else wrote( item );
    if( offer_.state != Offer::due ) markState( false );
    if( !pass() ) demuxer().schedule( self_ );
 }

@@ -6,6 +6,7 @@
 #include <kiv/attrlog/Record.h>
 
 #include <bitset>
+#include <functional>
 #include <set>
 
 namespace Kiv::NboAttrLog {
@@ -61,6 +62,8 @@ public:
    void wasRead( Item const &, U64 record );
    // What the peer may not have read is due again.
    void repeat();
+   // The references that the entity has.
+   void eachReference( std::function< void( Item const &, Entity const & ) > const & ) const;
 
    // Records wait for this entity to appear on the stream.
    bool isAwaited() const { return !awaitedBy_.empty(); }

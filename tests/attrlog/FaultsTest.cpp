@@ -499,6 +499,33 @@ TEST_F( AttrLogFaults, whatHasEndedIsNotAnnouncedAgain ) {
    EXPECT_FALSE( ports->intfConfig( "Ethernet1" ) );
 }
 
+TEST_F( AttrLogFaults, whatIsOfferedToBeReadIsSetBackInLookedUpMembersToo ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr copies = offer( ports );
+   ports->kivNboAttrLogSa( a().out() )
+      ->notificationFlagsIs( Adapter::defaultFlags | Adapter::readOnlyProxy );
+   ports->intfConfigIs( "Ethernet1" );
+   copies->intfConfigIs( "Ethernet1" );
+   EXPECT_NO_THROW( link->drain() ); // to look up is not to write
+   ports->intfConfigIs( "Ethernet2" );
+   copies->intfConfigIs( "Ethernet2" )->l2MtuIs( 9000 );
+   EXPECT_THROW( link->drain(), InternalException );
+   expectEqual( { { ports, copies } } );
+   EXPECT_EQ( ports->intfConfig( "Ethernet2" )->l2Mtu(), 0 );
+}
+
+TEST_F( AttrLogFaults, aReferredMemberNeedsNoOwnerThatIsHeldBack ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr refs = new AllEthPhyIntfConfigDir( "refs" );
+   offer( ports );
+   Ptr copies = offer( refs );
+   ports->kivNboAttrLogSa( a().out() )->notificationFlagsIs( Adapter::defaultFlags | 0x20 );
+   refs->intfConfigIs( ports->intfConfigIs( "Ethernet1" ) );
+   link->drain();
+   a().unmount( ports );
+   expectEqual( { { refs, copies } } );
+}
+
 // It has been on the stream before, because something refers to it.
 TEST_F( AttrLogFaults, aChangeMeetsTheOfferOfWhatIsThereAlready ) {
    Ptr refs = new AllEthPhyIntfConfigDir( "refs" );

@@ -277,8 +277,8 @@ private:
       else if( now_.oneIn( 50 ) ) {
          say( "reconnect P", edge, " - P", edges_[ edge ].up );
          disturbed_ = true;
-         written_.clear(); // what was still on its way is lost
          connect( edge );
+         written_.clear(); // what was still on its way is lost
       } else change( p );
    }
 
@@ -307,10 +307,10 @@ private:
       bool again = now_.oneIn( 2 );
       say( "P", p, " unmounts ", root->first, " on edge ", edge, again ? " and mounts it" : "" );
       disturbed_ = true;
-      written_.clear();
       Ptr entity = processes_[ p ].roots[ root->first ];
       demuxer( edge, side ).unmount( entity );
       if( again ) demuxer( edge, side ).mount( entity );
+      written_.clear();
    }
 
    void change( unsigned p ) {
@@ -406,7 +406,8 @@ private:
          sayChange( p, *entity, row, " = ", in.rest().size(), " bytes" );
          std::string before = valueOf( *entity, row );
          row.apply( *entity, in );
-         // what an outdated copy has already is not set anew
+         // What an outdated copy has already is not set anew; and what nobody owns comes back from
+         // a broken connection as another object.
          if( std::string now = valueOf( *entity, row );
              now != before && !entity->info().arguments.has( row.name ) )
             written_[ { p, entity.get(), &row } ] = now;
@@ -421,6 +422,11 @@ private:
       if( remove ) members.erase( k );
       else members.readValue( k, in );
       return true;
+   }
+   bool isBelowRoot( unsigned p, Entity const & entity ) const {
+      if( entity.owner() ) return isBelowRoot( p, *entity.owner() );
+      auto root = processes_[ p ].roots.find( std::string( entity.name() ) );
+      return root != processes_[ p ].roots.end() && root->second.get() == &entity;
    }
    static std::string valueOf( Entity const & entity, Attribute const & row ) {
       NboAttrLog::Out out;
@@ -549,10 +555,12 @@ private:
       }
       for( unsigned p = 0; p < processes_.size(); ++p )
          for( auto const & entity : everything( p ) )
-            for( Attribute const * row : entity->fwkType()->logged )
+            for( Attribute const * row : entity->fwkType()->logged ) {
+               if( !isBelowRoot( p, *entity ) ) break;
                if( auto set = written_.find( { p, entity.get(), row } ); set != written_.end() )
                   needs( valueOf( *entity, *row ) == set->second, entity->fullName(), '.',
                          row->name, " that P", p, " has set is lost" );
+            }
       eachEnd( [ & ]( unsigned edge, Link::Side side ) {
          unsigned p = processAt( edge, side );
          Demuxer & log = demuxer( edge, side );
@@ -604,6 +612,7 @@ Trial::Steps reduce( unsigned seed, Trial::Steps steps ) {
       pid_t child = fork();
       if( !child ) {
          alarm( 20 );
+         unsetenv( "DBG" );
 
          _exit( !Trial( seed, nullptr ).run( some ).empty() );
       }

@@ -73,6 +73,16 @@ void Adapter::onNotificationException( AttributeId id ) {
    }
 }
 
+void Adapter::confirm( Item const & item ) const {
+   for( auto o = entity_.observers_.first(); o && o->isStreamAdapter();
+        o = ObserverList::next( o ) ) {
+      auto other = static_cast< Adapter * >( o );
+      if( other == this || !( other->isExpected_ || other->receiver_.transferRoot() ) ) continue;
+      other->receiver_.keep( item );
+      other->sender_.due( item );
+   }
+}
+
 void Adapter::detach() {
    sender_.end();
    receiver_.clear();

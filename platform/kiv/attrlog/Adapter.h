@@ -74,6 +74,9 @@ private:
    static void eachOwned( Entity const &, std::function< void( Entity & ) > const & );
    // The adapters of the members that the entity owns.
    void eachMember( std::function< void( KivNboAttrLogSa & ) > const & ) const;
+   // This stream has brought what the entity has already. Nobody hears of that; but a stream on
+   // which state is on its way takes it for older than that.
+   void confirm( NboAttrLog::Item const & ) const;
    // Follows the entity no longer.
    void detach();
 

@@ -88,7 +88,14 @@ void Demuxer::expect( Entity & copy ) {
    Adapter & adapter = adapterOf( copy );
    if( adapter.isOnStream() ) return;
    adapter.isExpected_ = true;
+   adapter.isOffered_ = false;
    Adapter::eachOwned( copy, [ this ]( Entity & member ) { expect( member ); } );
+}
+
+bool Demuxer::isExpected( Entity const & entity ) const {
+   Adapter const * adapter = Adapter::find( entity, *out_ );
+   if( adapter && ( adapter->id_ || adapter->isExpected_ ) ) return !adapter->id_;
+   return entity.owner() && isExpected( *entity.owner() );
 }
 
 bool Demuxer::canTravel( Entity const & entity ) {
@@ -130,17 +137,22 @@ void Demuxer::bind( Adapter & adapter, EntityId id ) {
    if( adapter.sender_.isDue() ) schedule( adapter );
 }
 
-void Demuxer::adopt( EntityId id, Entity & entity, Adapter & owner ) {
+void Demuxer::adopt( EntityId id, Entity & entity, Entity const & announced, Adapter & owner ) {
    Adapter & adapter = adapterOf( entity );
-   Adapter * transfer = owner.receiver_.transferRoot();
-   if( adapter.id_ ) return bind( adapter, id );
-   adapter.flags_ = owner.flags_ & Adapter::notificationBitMask();
-   adapter.isOffered_ = owner.isOffered_;
-   bool isOlder = std::exchange( adapter.isExpected_, false );
-   bool isOwn = !isOlder && entity.owner(); // made here, too
+   bool isKnown = adapter.id_;
+   bool isOlder = adapter.isExpected_;
+   bool isOwn = !isKnown && !isOlder && entity.owner(); // made here, too
+   if( !isKnown ) {
+      adapter.flags_ = owner.flags_ & Adapter::notificationBitMask();
+      adapter.isOffered_ = owner.isOffered_;
+   }
+   bool isWritable = !( owner.flags_ & Adapter::readOnlyProxy );
+   if( &entity != &announced && isWritable && ( !isOwn || owner.isOffered_ ) )
+      adapter.receiver_.takeArguments( announced );
    if( isOwn ) adapter.sender_.announced( id );
    else bind( adapter, id );
-   if( transfer ) adapter.receiver_.expect( *transfer, isOlder );
+   if( Adapter * root = owner.receiver_.transferRoot(); root && !isKnown )
+      adapter.receiver_.expect( *root, isOlder );
 }
 
 // The entity leaves the stream; if the peer is to know, all that it owns does so too. Else the peer
@@ -158,6 +170,7 @@ void Demuxer::leave( Adapter & adapter, bool tellPeer ) {
    adapter.sender_.clear();
    adapter.receiver_.clear();
    adapter.isWeakReferenceIs( true );
+   if( adapter.sender_.isAwaited() ) announceLater( adapter );
 }
 
 void Demuxer::end( Adapter & adapter ) {
@@ -188,10 +201,11 @@ void Demuxer::endedAtPeer( EntityId id ) {
    adapters_.erase( found );
    EntityId other = std::exchange( adapter->otherId_, noId );
    if( other == id ) return;
+   Ptr< Entity > held = adapter->notifier(); // perhaps by the peer alone
    adapter->id_ = other;
    adapter->isWeakReferenceIs( !( other & ofPeer ) );
    adapter->sender_.repeat();
-   adapter->receiver_.startAnew();
+   adapter->receiver_.askForAll();
 }
 
 void Demuxer::separate( Entity & entity ) {
@@ -426,6 +440,27 @@ void Demuxer::handleFrame( std::string_view frame ) {
       nextOfPeer_ += idStep;
    } };
 
+   if( getenv( "DBG" ) ) {
+      std::string h;
+      for( unsigned char c : payload.rest().substr( 0, 40 ) ) {
+         char b[ 8 ];
+         snprintf( b, 8, c > 32 && c < 127 ? "%c" : "%02x", c );
+         h += b;
+      }
+      auto f = adapters_.find( id );
+      fprintf( stdout, "      [%p %s reads] id %ld %s attr %d %s (%ld)\n", (void *)this,
+               peerName_.c_str(), long( id ),
+               f != adapters_.end() && f->second && f->second->notifier()
+                  ? std::string( f->second->notifier()->fullName() ).c_str()
+                  : "?",
+               attribute, h.c_str(),
+               payload.rest().size() >= 8 ? long( [ & ] {
+                  In l( payload.rest().substr( payload.rest().size() - 8 ) );
+                  return readId( l );
+               }() )
+                                          : 0 );
+      fflush( stdout );
+   }
    if( id == orphanId && attribute == Control::orphan ) return handleOrphan( payload );
    if( id == orphanId && attribute == Control::read ) return handleRead( payload );
    if( attribute == Control::ended ) return endedAtPeer( id );

@@ -81,12 +81,15 @@ private:
    // Puts the entity on the stream, under this or the peer's next identifier. One that is there
    // already has two from then on.
    void bind( Adapter &, EntityId );
-   // The same for a member that the peer has announced.
-   void adopt( EntityId, Entity &, Adapter & owner );
+   // The same for a member that the peer has announced, or for what stands for it here.
+   void adopt( EntityId, Entity &, Entity const & announced, Adapter & owner );
    // The entity is no longer the one that the peer knows under its own identifier.
    void separate( Entity & );
    // The entity has ended.
    void end( Adapter & );
+
+   // Whether the peer is about to offer the entity, or what owns it.
+   bool isExpected( Entity const & ) const;
 
    // Runs the adapter's pass when there is room.
    void schedule( Adapter & );

@@ -65,11 +65,11 @@ void Receiver::handle( AttributeId id, In & in, bool answer ) {
    Attribute const & a = attribute( p );
 
    if( answer ) return self_.sender_.due( itemIn( p, in, id < 0 ) );
+   if( id > 0 && a.owns() ) return applyOwnedMember( p, in, behindKey );
    if( self_.flags_ & Adapter::readOnlyProxy && !a.isSetByReaders ) {
       self_.sender_.restore( itemIn( p, in, id < 0 ) );
       needWritable();
    }
-   if( id > 0 && a.owns() ) return applyOwnedMember( p, in, behindKey );
 
    Item item{ p, {} };
    if( a.holds == Holds::references && id > 0 ) return applyReference( item, in );
@@ -147,6 +147,7 @@ template< class F > void Receiver::applying( Item const & item, In const & in, F
    };
    try {
       if( !change() ) restore();
+      else if( echo_ == Echo::expected ) self_.confirm( item );
    } catch( ... ) {
       restore();
       throw;
@@ -247,12 +248,16 @@ void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
    Ptr< Entity > present = all.entityAt( item.key );
    bool hasGone = sender.hasRemoved( item ); // which the peer did not know
 
+   if( self_.flags_ & Adapter::readOnlyProxy && !a.isSetByReaders &&
+       !( present && isMadeAlike( *present, *member ) ) ) { // no mere lookup
+      sender.restore( item );
+      needWritable();
+   }
    if( demuxer.isNew( id ) ) {
       if( present && !hasGone && isMadeAlike( *present, *member ) &&
           !demuxer.adapterOf( *present ).isNamedByPeer() )
          member = present;
-      demuxer.adopt( id, *member, self_ );
-      if( member != announced ) demuxer.adapterOf( *member ).receiver_.takeArguments( *announced );
+      demuxer.adopt( id, *member, *announced, self_ );
    } else {
       if( demuxer.isPassedOver( id ) ) return;
       Ptr< Entity > known = demuxer.entity( id );
@@ -260,8 +265,7 @@ void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
          throw AttrLogEntityException( "Entity is the wrong type" );
       member = known;
    }
-   if( hasGone || ( a.holds == Holds::child && member != present && sender.isNewer( item ) ) )
-      return;
+   if( hasGone || ( member != present && sender.isNewer( item ) ) ) return;
    keep( item );
    if( !member ) // it has ended here, but the peer still has it
       return demuxer.tell( self_.id_, Control::due, a.id, item.key.bytes );
@@ -284,7 +288,8 @@ Receiver::Transfer & Receiver::transfer() {
 void Receiver::expect( Adapter & root, bool isOlder ) {
    transfer().root = &root;
    if( &root != &self_ ) root.receiver_.transfer().below.push_back( &self_ );
-   if( isOlder ) noteAll();
+   if( !isOlder ) return;
+   for( Item & item : inherited() ) transfer_->items.insert( std::move( item ) );
 }
 
 void Receiver::takeArguments( Entity const & announced ) {
@@ -295,26 +300,30 @@ void Receiver::takeArguments( Entity const & announced ) {
    }
 }
 
-void Receiver::startAnew() {
-   noteAll();
-   sweep( 0, KivType::maxLogged );
-   if( transfer_ && !transfer_->root ) transfer_.reset();
+void Receiver::askForAll() const {
+   for( Item const & item : inherited() )
+      self_.out_->demuxer()->tell( self_.id_, Control::due, attribute( item.place ).id,
+                                   item.key.bytes );
 }
 
-void Receiver::noteAll() {
+std::vector< Item > Receiver::inherited() const {
+   std::vector< Item > all;
    Ptr< Entity > fresh = self_.out_->demuxer()->asNew( self_.entity_ );
    for( Place p = 0; p < self_.type_.logged.size(); ++p )
-      if( attribute( p ).isCollection() ) noteMembers( p );
-      else if( !attribute( p ).same( self_.entity_, *fresh ) ) note( { p, {} } );
+      if( attribute( p ).isCollection() )
+         std::ranges::move( inherited( p ), std::back_inserter( all ) );
+      else if( Item item{ p, {} };
+               !attribute( p ).same( self_.entity_, *fresh ) && !self_.sender_.isNewer( item ) )
+         all.push_back( item );
+   return all;
 }
 
-void Receiver::note( Item const & item ) {
-   if( !self_.sender_.isNewer( item ) ) transfer().items.insert( item );
-}
-
-void Receiver::noteMembers( Place p ) {
-   Members const & all = members( p );
-   for( LogKey key = all.after( {} ); key; key = all.after( key ) ) note( { p, key } );
+std::vector< Item > Receiver::inherited( Place collection ) const {
+   std::vector< Item > all;
+   Members const & there = members( collection );
+   for( LogKey key = there.after( {} ); key; key = there.after( key ) )
+      if( Item item{ collection, key }; !self_.sender_.isNewer( item ) ) all.push_back( item );
+   return all;
 }
 
 void Receiver::clear() {
@@ -387,7 +396,8 @@ void Receiver::applyMarker( In & in ) {
    if( marker == static_cast< U8 >( Marker::abort ) && pieces_ )
       std::erase_if( *pieces_, [ & ]( auto const & piece ) { return piece.first.place == p; } );
    if( !attribute( p ).isCollection() ) return;
-   if( marker == static_cast< U8 >( Marker::begin ) ) noteMembers( p );
+   if( marker == static_cast< U8 >( Marker::begin ) )
+      for( Item & item : inherited( p ) ) transfer().items.insert( std::move( item ) );
    if( marker != static_cast< U8 >( Marker::commit ) ) return;
    sweep( p, p );
    if( transfer_ && !transfer_->root && transfer_->items.empty() ) transfer_.reset();

@@ -22,8 +22,8 @@ public:
    void expect( Adapter & root, bool isOlder );
    // Takes over those arguments that can be set, from what the peer has announced.
    void takeArguments( Entity const & announced );
-   // Nothing that the peer has sent counts any more.
-   void startAnew();
+   // Asks for all that the peer may have otherwise.
+   void askForAll() const;
    // What the item has here is not to be set back.
    void keep( Item const & item ) {
       if( transfer_ ) transfer_->items.erase( item );
@@ -60,9 +60,9 @@ private:
    bool setBack( Item const &, Entity const & fresh );
 
    Transfer & transfer();
-   void note( Item const & );
-   void noteAll();
-   void noteMembers( Place );
+   // What is not as in a new entity, nor newer than what the peer can have sent.
+   std::vector< Item > inherited() const;
+   std::vector< Item > inherited( Place collection ) const;
    void sweep( Place first, Place last );
    void settle();
    void finish( std::vector< Ptr< Adapter > > const & );

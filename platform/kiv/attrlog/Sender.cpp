@@ -128,9 +128,13 @@ bool Sender::isNewer( Item const & item ) const {
    if( self_.isOffered_ ) return false;
    if( unread_.contains( item ) || awaits_.contains( item ) ) return true;
    if( !flow_ || !item.key ) return isMarked( item.place );
-   auto c = flow_->collections.find( item.place );
-   return c != flow_->collections.end() &&
-          ( c->second.transfer || c->second.dirty.contains( item.key ) );
+   auto found = flow_->collections.find( item.place );
+   if( found == flow_->collections.end() ) return false;
+   CollectionOut const & c = found->second;
+   if( c.transfer == CollectionOut::due || c.dirty.contains( item.key ) ) return true;
+   bool isToCome = c.transfer == CollectionOut::open && item.key > c.last;
+   return isToCome &&
+          ( !c.isNew || self_.entity_.members( attribute( item.place ) ).has( item.key ) );
 }
 
 bool Sender::hasRemoved( Item const & item ) const {
@@ -228,7 +232,7 @@ Sender::Sent Sender::reach( Item const & item, Entity const & entity ) {
    if( !target.isOnStream() && !target.sender_.isAwaited() )
       target.flags_ = self_.flags_ & Adapter::notificationBitMask();
    await( item, target.sender_ );
-   if( !target.isExpected_ ) demuxer().announceLater( target );
+   if( !demuxer().isExpected( entity ) ) demuxer().announceLater( target );
    return Sent::awaits;
 }
 

@@ -31,11 +31,6 @@ struct LogKey {
    auto operator<=>( LogKey const & ) const = default;
 };
 
-namespace AttributeKind {
-inline constexpr Attribute::Kind references{ 0x220143, 0x1000400, 0x22 };
-inline constexpr Attribute::Kind owned{ 0x220143, 0x11000400, 0x22 };
-} // namespace AttributeKind
-
 // The row of every collection of an entity names this.
 extern Collection const entityCollection;
 
@@ -310,7 +305,6 @@ template< class M, auto key > class References final : public EntitiesOf< M, key
 public:
    using typename EntitiesOf< M, key >::K;
    using Arguments = void( Ptr< M > const & ); // what a member is given by
-   static constexpr Attribute::Kind kind = AttributeKind::references;
    static constexpr Holds holds = Holds::references;
    using EntitiesOf< M, key >::EntitiesOf;
 
@@ -357,7 +351,6 @@ template< class M, auto key, class... A > class Owned final : public EntitiesOf<
 public:
    using typename EntitiesOf< M, key >::K;
    using Arguments = void( K, A... );
-   static constexpr Attribute::Kind kind = AttributeKind::owned;
    static constexpr Holds holds = Holds::members;
    using EntitiesOf< M, key >::EntitiesOf;
 

@@ -23,7 +23,7 @@ protected:
 
 // The table of a directory, of one row; on is the observer's operation for a member.
 template< class X, AttributeId id, void ( X::NotifieeConst::*on )( typename X::Members::K ) >
-constexpr Rows directoryRows{ std::array{ entities< X, typename X::Members, on >( id ) } };
+constexpr Rows directoryRows{ entities< X, typename X::Members, on >( id ) };
 
 template< class X, AttributeId id, void ( X::NotifieeConst::*on )( typename X::Members::K ) >
 constexpr TypeInfo directoryInfo( void ( *registerModule )() ) {

@@ -28,6 +28,8 @@ Attribute::Kind kindOf( TypeInfo const & owner, Attribute const & attribute ) {
    Attribute::Kind kind = attribute.kind;
    if( attribute.key ) kind.flags0 |= 0x1800000;
    if( attribute.type->kind == TypeInfo::entity ) kind.flags0 |= 0x8000000;
+   if( attribute.owns() ) kind.flags1 |= 0x10000000;
+   if( attribute.holdsByOwnKey() ) kind.introspection |= 0x20;
    if( owner.arguments.has( attribute.name ) ) kind.flags0 |= 0x8;
    if( attribute.name == owner.defaultCollection ) kind.introspection |= 1;
    return kind;

@@ -161,7 +161,6 @@ template< auto member > constexpr Attribute field() {
 }
 
 // The table of a type that has nothing but writable fields, in the order of their declaration.
-template< auto... members >
-inline constexpr auto fields = numbered( 2, std::array{ field< members >()... } );
+template< auto... members > inline constexpr auto fields = numbered( 2, field< members >()... );
 
 } // namespace Kiv

@@ -32,7 +32,8 @@ public:
    void recoveryIntervalIs( double const & );
    static double defaultRecoveryInterval() { return 300; }
 
-   // By cause. One that is set to false is a member all the same.
+   // Flags by key. What the keys name, and what it means that one is disabled, is up to the
+   // programs. One that is set to false is a member all the same.
    Flags const & timerRecoveryEnabled() const { return timerRecoveryEnabled_; }
    bool timerRecoveryEnabled( Kiv::String8 key ) const { return timerRecoveryEnabled_[ key ]; }
    void timerRecoveryEnabledIs( Kiv::String8 key, bool v ) { timerRecoveryEnabled_.is( key, v ); }

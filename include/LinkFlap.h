@@ -1,5 +1,8 @@
 // Damping of links that flap: how often a link may go down in a while, for all ports and by named
-// profiles, and which profiles apply to which port. What counts and damps is up to the programs.
+// profiles, and which profiles apply to which port. The library keeps these settings within
+// their bounds, no more. The programs that damp decide what they mean: the unit of an interval,
+// what a violation is and how tracked intervals count it, whether the last flap allowed damps
+// already, and whether a profile goes before the values for all ports.
 #pragma once
 
 #include <kiv/EntityType.h>
@@ -75,7 +78,7 @@ public:
    void profileListDelAll() { profileList_.delAll(); }
    void profileListNotify( Kiv::String8 name ) const { profileList_.notify( name ); }
 
-   bool enabled() const { return enabled_; }
+   bool enabled() const { return enabled_; } // whether the port is damped
    void enabledIs( bool );
 
    static Kiv::TypeInfo const typeInfo;
@@ -148,7 +151,7 @@ public:
    void profileConfigDelAll() { profileConfig_.delAll(); }
    void profileConfigNotify( Kiv::String8 name ) const { profileConfig_.notify( name ); }
 
-   // The profiles of ports that have none of their own.
+   // The profiles that apply by default, by name as in the list of a port.
    ProfileList const & defaultProfileList() const { return defaultProfileList_; }
    bool defaultProfileList( Kiv::String8 name ) const { return defaultProfileList_[ name ]; }
    void defaultProfileListIs( Kiv::String8 name, bool v ) { defaultProfileList_.is( name, v ); }

@@ -11,15 +11,18 @@
 
 namespace Kiv {
 
-// An unknown number is legal where it is the whole value: it is counted, and kept.
+// An unknown number is legal where it is the whole value: it is kept.
 template< class T > void readTolerant( NboAttrLog::In & in, T & value ) {
-   if constexpr( std::is_enum_v< T > ) {
-      U32 number = in.nextU32();
-      if( number >= typeInfo< T >.enumerators.size() ) in.unknownEnumsInc( 1 );
-      value = static_cast< T >( number );
-   } else {
-      typeInfo< T >.read( in, &value );
-   }
+   if constexpr( std::is_enum_v< T > ) value = static_cast< T >( in.nextU32() );
+   else typeInfo< T >.read( in, &value );
+}
+// Whether a value that has arrived is what is held now; if so, an unknown number is counted.
+template< class T > bool isHeld( NboAttrLog::In & in, T const & arrived, T const & held ) {
+   // what is not a number equals nothing, not even itself
+   if( !( held == arrived || ( held != held && arrived != arrived ) ) ) return false;
+   if constexpr( std::is_enum_v< T > )
+      if( static_cast< U32 >( held ) >= typeInfo< T >.enumerators.size() ) in.unknownEnumsInc( 1 );
+   return true;
 }
 
 // A key as the attribute log sees it: the bytes that it travels as, in the order of the members. No
@@ -62,11 +65,12 @@ public:
    virtual void erase( LogKey const & ) = 0;
    // of values
    virtual void writeValue( LogKey const &, NboAttrLog::Out & ) const {}
-   virtual void readValue( LogKey const &, NboAttrLog::In & ) {}
+   // Says whether that is the value now.
+   virtual bool readValue( LogKey const &, NboAttrLog::In & ) { return true; }
    // of entities
    virtual Entity * entityAt( LogKey const & ) const { return nullptr; }
    virtual LogKey keyOf( Entity const & ) const { return {}; }
-   // Stores a reference, or a member without telling anybody.
+   // Stores a reference, or without telling anybody a member, in place of what is there.
    virtual void entityIs( LogKey const &, Entity & ) {}
    void announce( LogKey const & key ) const { tellKey( key ); }
 
@@ -226,11 +230,13 @@ public:
    void writeValue( LogKey const & key, NboAttrLog::Out & out ) const override {
       typeInfo< V >.write( out, this->map_.find( this->keyFrom( key ) ) );
    }
-   void readValue( LogKey const & key, NboAttrLog::In & in ) override {
+   bool readValue( LogKey const & key, NboAttrLog::In & in ) override {
       V value{};
       readTolerant( in, value );
       in.needEnd();
       set( this->keyFrom( key ), value );
+      V const * held = this->map_.find( this->keyFrom( key ) );
+      return held && isHeld( in, value, *held );
    }
    Entity * entityAt( LogKey const & key ) const override {
       if constexpr( isPtr< V > ) return ( *this )[ this->keyFrom( key ) ].get();
@@ -295,6 +301,9 @@ GenericIfList argumentsOf( Entity const & );
 void argumentsAre( Entity & present, GenericIfList const & wanted );
 // The type and the identity as text: the same for entities made alike.
 std::string describeArguments( Entity const & );
+inline bool isMadeAlike( Entity const & a, Entity const & b ) {
+   return describeArguments( a ) == describeArguments( b );
+}
 // Makes a member from a reflective list of its constructor arguments.
 Ptr< Entity > entityFrom( Attribute const &, GenericIf const * list );
 // Refuses a null reference in the words that callers know.
@@ -396,8 +405,14 @@ private:
       return made;
    }
    void own( Ptr< M > const & member ) {
+      K k = ( *member.*key )();
+      if( Ptr< M > * present = this->map_.find( k ) ) {
+         Ptr< M > before = std::exchange( *present, member );
+         this->leave( *before );
+      } else {
+         this->map_.insert( k, member );
+      }
       this->adopt( *member );
-      this->map_.insert( ( *member.*key )(), member );
    }
 };
 

@@ -6,12 +6,6 @@ namespace {
 
 constexpr Rows rows{ entities< &Dir::entry, &Dir::NotifieeConst::onEntry >( 258 ) };
 
-bool isOwned( Entity const & entity ) {
-   if( !entity.parent() ) return false;
-   Attribute const * holder = entity.parent()->info().attribute( entity.parentAttrId() );
-   return holder && holder->owns();
-}
-
 } // namespace
 
 constinit TypeInfo const Dir::typeInfo = entityInfo< Dir, Name >( rows, nullptr, { "name" } );
@@ -19,7 +13,7 @@ constinit TypeInfo const Dir::typeInfo = entityInfo< Dir, Name >( rows, nullptr,
 Dir::Dir( Name name ) : EntityType( name ), entry_( *this, rows[ "entry" ] ) {}
 
 void Dir::entryIs( Ptr< Entity > const & entity ) {
-   if( entity && !isOwned( *entity ) ) {
+   if( entity && !entity->owner() ) {
       entity->parentAttrIdIs( rows[ "entry" ].id );
       entity->parentIs( this );
    }

@@ -19,6 +19,11 @@ constinit TypeInfo const Entity::typeInfo =
 
 KivType * Entity::_fwkType() { return typeInfo.type(); }
 
+Entity * Entity::owner() const {
+   Attribute const * holder = parent_ ? parent_->info().attribute( parentAttrId_ ) : nullptr;
+   return holder && holder->owns() ? parent_ : nullptr;
+}
+
 String8 Entity::fullName() const {
    if( !parent_ ) return name_;
    std::string path( parent_->fullName() );

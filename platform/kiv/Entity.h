@@ -34,9 +34,11 @@ public:
    explicit Entity( Name name ) : name_( std::move( name ) ) {}
 
    Name name() const { return name_; }
-   // The entity that owns this one, and which of its attributes holds it.
+   // The entity that owns or lists this one, and which of its attributes holds it.
    Ptr< Entity > parent() const { return parent_; }
    AttributeId parentAttrId() const { return parentAttrId_; }
+   // The parent, if it has made this one and does not merely list it; else null.
+   Entity * owner() const;
    // For collections. Who calls it otherwise keeps the parent alive: it is not counted.
    void parentIs( Entity * parent ) {
       Entity * before = std::exchange( parent_, parent );

@@ -207,6 +207,8 @@ template< auto getter, auto setter, auto on > constexpr Attribute stored( Attrib
          readTolerant( in, value );
          in.needEnd();
          callOn< setter >( static_cast< PtrInterface * >( &self ), value );
+         return isHeld< T >( in, value,
+                             callOn< getter >( static_cast< PtrInterface * >( &self ) ) );
       };
    }
    return row;
@@ -350,8 +352,7 @@ template< class X, class... A > Ptr< Entity > createFrom( NboAttrLog::In & in ) 
          return typedEntity< typename T::Pointee >( in.nextEntity().get() );
       } else {
          T value{};
-         readTolerant( in, value );
-         needEnumerator( value );
+         typeInfo< T >.read( in, &value );
          return value;
       }
    };

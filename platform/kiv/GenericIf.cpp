@@ -57,12 +57,19 @@ namespace {
 
 using Op = GenericIf::AttributeOp;
 
+void needKey( GenericIf const * key, Attribute const & attribute ) {
+   if( !key )
+      throw TypeException( std::string( attribute.name ) +
+                              " wants a key: " + std::string( attribute.keyName ),
+                           attribute.keyName );
+}
+
 Ptr< GenericIf > callAttribute( Attribute const & attribute, void * self, bool isConst,
                                 Op const & op, GenericIf const * index ) {
    if( op.opId != Op::read )
       GenericIf::throwOpNotSupportedException( attribute.name, op.opId, false );
    if( attribute.key ) { // its one argument is the index
-      if( !index ) GenericIf::throwTypeException( attribute.keyName );
+      needKey( index, attribute );
       return attribute.call( attribute, self, { index }, isConst );
    }
    return attribute.call( attribute, self, elementsOf( index, attribute.arguments, attribute.name ),
@@ -73,7 +80,7 @@ Ptr< GenericIf > memberOp( Attribute const & attribute, void * self, bool isCons
                            GenericIf const * index, GenericIf const * value ) {
    Collection const & members = *attribute.collection;
    auto key = [ & ]() -> GenericIf const & {
-      if( !index ) GenericIf::throwTypeException( attribute.keyName );
+      needKey( index, attribute );
       needType( *index, *attribute.key, attribute.keyName );
       return *index;
    };
@@ -165,7 +172,7 @@ GenericIf::AttributeIteratorConst GenericIf::attributeIteratorConst( AttributeId
 GenericIf::AttributeIteratorConst
 GenericIf::attributeIteratorKeyConst( AttributeId id, Ptr< GenericIf const > const & key ) const {
    Attribute const & attribute = collection( id );
-   if( !key ) throwTypeException( attribute.keyName );
+   needKey( key.get(), attribute );
    AttributeIteratorConst at( this, attribute );
    KivType * keyType = attribute.key->type();
    at.keyIs( keyType->genericIf( key->voidPtrIs( keyType ), true ) ); // the caller may change his

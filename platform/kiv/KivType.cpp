@@ -12,6 +12,15 @@ TypeTree & typeTree() { // built on first use, which may come before main
    return tree;
 }
 
+// Of a number too large for its type, only the low bits are read.
+bool isCut( String8 const & input, String8 const & read ) {
+   try {
+      return strepToValue< long long >( input ) != strepToValue< long long >( read );
+   } catch( RangeException const & ) { // no number
+      return false;
+   }
+}
+
 } // namespace
 
 KivAttr::KivAttrIntrospectionFlags::KivAttrIntrospectionFlags( unsigned flags ) : value( flags ) {
@@ -99,6 +108,25 @@ Ptr< GenericIf > KivType::genericIf( String8 const & text, bool isConst ) const 
       throwRangeException( "cannot convert " + std::string( text ) + " to " +
                            std::string( name() ) );
    return genericIf_( found.get(), isConst );
+}
+
+Ptr< GenericIf > KivType::fromInput( String8 const & input ) const {
+   Ptr< GenericIf > value;
+   std::string error = "it does not fit";
+   try {
+      value = genericIf( input, false );
+   } catch( RangeException const & ) { // it may want quotes
+      try {
+         value = genericIf( valueToStrep( input ), false );
+      } catch( RangeException const & e ) {
+         error = e.what();
+      }
+   }
+   if( value && !isCut( input, value->strRep() ) ) return value;
+   if( !info.enumerators.empty() ) error = "there are";
+   for( std::string_view known : info.enumerators ) ( error += ' ' ) += known;
+   throwRangeException( "no " + std::string( name() ) + ": " + std::string( input ) + "; " +
+                        error );
 }
 
 Ptr< KivAttr const > KivType::attr( Name const & wanted ) const {

@@ -77,6 +77,9 @@ public:
    Ptr< GenericIf > genericIf( char const * text, bool isConst ) const { // no address of a value
       return genericIf( String8( text ), isConst );
    }
+   // Over what somebody has typed: the quotes of a text or a name may be missing, and a number has
+   // to fit. Its range error is for him to read; it lists the names of an enumeration.
+   Ptr< GenericIf > fromInput( String8 const & ) const;
 
    // The attribute of that name, its own or inherited, or null.
    Ptr< KivAttr const > attr( Name const & ) const;

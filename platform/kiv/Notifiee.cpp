@@ -1,7 +1,24 @@
 #include <kiv/Entity.h>
+#include <kiv/Trace.h>
 #include <kiv/TypeInfo.h>
 
 namespace Kiv {
+
+namespace {
+
+TraceHandle const trace( "Observer", 0 );
+
+std::string whatIsThrown() {
+   try {
+      throw;
+   } catch( std::exception const & e ) {
+      return e.what();
+   } catch( ... ) {
+      return "something that is no std::exception";
+   }
+}
+
+} // namespace
 
 PtrInterface::NotifieeConst::~NotifieeConst() { attach( nullptr ); }
 
@@ -76,6 +93,16 @@ void PtrInterface::NotifieeConst::changed( Entity &, Attribute const & attribute
                                            void const * key ) {
    // An observer of a base type has no operation for what a derived type declares.
    if( level_ && level_->is( *attribute.owner ) && attribute.tell ) attribute.tell( *this, key );
+}
+
+void PtrInterface::NotifieeConst::onNotificationException( AttributeId id ) {
+   auto who = [ & ] {
+      if( !notifier_ ) return std::string( "an entity that it has left" );
+      return std::string( notifier_->info().shortName() ) + ' ' +
+             std::string( notifier_->fullName() ) + ", " +
+             std::string( notifier_->attributeString( id ) );
+   };
+   trace( 0, "onNotificationException", "an observer of ", who, " threw: ", whatIsThrown );
 }
 
 void ObserverList::insert( Observer * o ) {

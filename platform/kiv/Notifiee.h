@@ -37,8 +37,9 @@ public:
    virtual void changed( Entity &, Attribute const &, void const * key );
    // The entity's last reference has gone; it lives until this returns.
    virtual void onZeroReferences() {}
-   // One of this observer's own operations has thrown.
-   virtual void onNotificationException( AttributeId ) {}
+   // One of this observer's own operations has thrown; called while that is handled. The default
+   // traces it, as facility "Observer" at level 0, which is on.
+   virtual void onNotificationException( AttributeId );
 
    // The entity has left its parent; only attribute-log adapters hear of it.
    virtual void onParentLost() {}

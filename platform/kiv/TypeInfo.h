@@ -115,7 +115,7 @@ struct Attribute {
    bool ( *same )( Entity const &, Entity const & ) = nullptr;
    // and how its value travels on the attribute log: through getter and setter, or as a reference.
    void ( *encode )( Entity const &, NboAttrLog::Out & ) = nullptr;
-   void ( *apply )( Entity &, NboAttrLog::In & ) = nullptr;
+   bool ( *apply )( Entity &, NboAttrLog::In & ) = nullptr; // whether it has that value now
    Entity * ( *reference )( Entity const & ) = nullptr;
    void ( *referenceIs )( Entity &, Entity * ) = nullptr;
    // A member of a collection of values is set and removed by the entity's own operations.

@@ -5,6 +5,7 @@
 #include "../kiv/TraceLines.h"
 
 #include <gmock/gmock.h>
+#include <kiv/Dir.h>
 
 using namespace Interface;
 using namespace Kiv;
@@ -63,7 +64,8 @@ protected:
    std::vector< AttributeId > sent( Link::Side side = Link::a ) {
       link->drain();
       std::vector< AttributeId > all;
-      for( auto const & record : link->records( side ) ) all.push_back( record.attribute );
+      for( auto const & record : link->records( side ) )
+         if( record.attribute != Control::read ) all.push_back( record.attribute );
       return all;
    }
 
@@ -358,18 +360,30 @@ TEST_F( AttrLogAdapter, whatAnEntityIsMadeFromComesFirst ) {
    EXPECT_EQ( copied->intfConfig(), copy() );
 }
 
-// Its owner is not offered, so the reference cannot be understood yet.
-TEST_F( AttrLogAdapter, aReferenceWaitsForItsEntity ) {
+// Whoever owns it, or lists it where programs find it by path. If the owner is offered later, it is
+// the owner of the same object there.
+TEST_F( AttrLogAdapter, aReferenceBringsItsEntity ) {
    Ptr defaults = new EthPhyIntfDefaultConfigDir( "defaults" );
-   port->defaultConfigIs( defaults->defaultIntfConfigIs( "Ethernet1" ) );
-   port->l2MtuIs( 1500 );
-   link->drain();
-   EXPECT_FALSE( a().outputPending() );
-   EXPECT_EQ( copy()->l2Mtu(), 1500 );
-   EXPECT_EQ( copy()->defaultConfig(), nullptr );
-   a().mount( defaults );
+   Ptr listed = new EthPhyIntfConfig( "Ethernet2" );
+   Ptr owned = defaults->defaultIntfConfigIs( "Ethernet1" );
+   globalDir()->entryIs( listed );
+   port->defaultConfigIs( owned );
+   owned->defaultConfigIs( listed );
    expectEqual();
+   Ptr referred = copy()->defaultConfig();
+   ASSERT_TRUE( referred );
    EXPECT_FALSE( adapter( port ).hasDirtyAttributes() );
+
+   offered.clear();
+   a().mount( defaults );
+   a().mount( listed );
+   expectEqual();
+   ASSERT_EQ( offered.size(), 2 );
+   EXPECT_EQ(
+      ptrCast< EthPhyIntfDefaultConfigDir >( offered[ 0 ] )->defaultIntfConfig( "Ethernet1" ),
+      referred );
+   EXPECT_EQ( offered[ 1 ], referred->defaultConfig() );
+   globalDir()->entryDel( "Ethernet2" );
 }
 
 TEST_F( AttrLogAdapter, whatObserversChangeInReactionIsSent ) {

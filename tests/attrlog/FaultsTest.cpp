@@ -9,7 +9,7 @@
 
 using namespace Interface;
 using namespace Kiv;
-using NboAttrLog::Adapter, NboAttrLog::Comparison, NboAttrLog::Demuxer, NboAttrLog::Link;
+using NboAttrLog::Adapter, NboAttrLog::Link, NboAttrLog::TwoProcesses;
 using testing::HasSubstr;
 
 namespace {
@@ -29,9 +29,13 @@ namespace Shop {
 
 void registerTypes();
 
+enum Colour : U32 { red, green };
+KIV_ENUMERATION( Colour, registerTypes );
+
 struct LabelFields {
    String8 text;
    U32 price = 0;
+   Colour colour = red;
 
    bool operator==( LabelFields const & ) const = default;
    static Kiv::Attributes const attributes;
@@ -56,6 +60,7 @@ public:
    Label label() const { return label_; }
    void titleIs( Name );
    void labelIs( Label );
+   bool part( String8 key ) const { return bool( part_[ key ] != Label() ); }
    void partIs( String8 key, Label part ) { part_.is( key, part ); }
    Label partDel( String8 key ) { return part_.del( key ); }
 
@@ -68,7 +73,7 @@ private:
 };
 
 constinit Kiv::Attributes const LabelFields::attributes =
-   fields< &LabelFields::text, &LabelFields::price >;
+   fields< &LabelFields::text, &LabelFields::price, &LabelFields::colour >;
 
 constexpr Rows rows{
    stored< &Shelf::title, &Shelf::titleIs, &Shelf::NotifieeConst::onTitle >( 258 ),
@@ -83,7 +88,7 @@ Shelf::Shelf( Name name ) : EntityType( name ), title_( name ), part_( *this, ro
 void Shelf::titleIs( Name v ) { set( rows, title_, v ); }
 void Shelf::labelIs( Label v ) { set( rows, label_, v ); }
 
-constinit Module module{ typeList< Label, Shelf > };
+constinit Module module{ typeList< Colour, Label, Shelf > };
 void registerTypes() { module.registerTypes(); }
 
 } // namespace Shop
@@ -92,45 +97,13 @@ namespace {
 
 using Shop::Shelf;
 
-// Two processes; what one offers, the other has a copy of.
-class AttrLogFaults : public testing::Test {
+class AttrLogFaults : public TwoProcesses {
 protected:
    AttrLogFaults() {
       // not when the program starts: tests of all types of the model would take these for some
       static ModuleStartup const startup( Shop::module );
       sendError = 0;
-      connect();
    }
-   void connect() {
-      link = std::make_unique< Link >();
-      for( Link::Side side : { Link::a, Link::b } )
-         ( *link )[ side ].onEntity = [ this, side ]( auto const & entity ) {
-            heard[ side ].push_back( entity );
-         };
-   }
-   template< class X > Ptr< X > offer( Ptr< X > const & entity, Link::Side from = Link::a ) {
-      ( *link )[ from ].mount( entity );
-      link->drain();
-      return copyOf( entity, from );
-   }
-   // The last that the other side has heard of.
-   template< class X > Ptr< X > copyOf( Ptr< X > const & entity, Link::Side from = Link::a ) {
-      Ptr< X > found;
-      for( auto const & e : heard[ !from ] )
-         if( Ptr typed = ptrCast< X >( e ); typed && e->name() == entity->name() ) found = typed;
-      if( !found ) throw Exception( "not offered: " + std::string( entity->name() ) );
-      return found;
-   }
-   Demuxer & a() { return ( *link )[ Link::a ]; }
-   Demuxer & b() { return ( *link )[ Link::b ]; }
-   void expectEqual( std::initializer_list< std::pair< Ptr< Entity >, Ptr< Entity > > > pairs ) {
-      link->drain();
-      Comparison differ;
-      for( auto const & [ one, other ] : pairs ) EXPECT_EQ( differ( *one, *other ), "" );
-   }
-
-   std::unique_ptr< Link > link;
-   std::vector< Ptr< Entity > > heard[ 2 ];
 };
 
 // --- the socket
@@ -262,14 +235,21 @@ TEST_F( AttrLogFaults, referencesFollowWhatIsMountedAgain ) {
    }
 }
 
-TEST_F( AttrLogFaults, aReferenceNoLongerWaitsForAnOwnerThatHasGone ) {
+TEST_F( AttrLogFaults, aReferenceNeedsNoOwner ) {
    Ptr defaults = new EthPhyIntfDefaultConfigDir( "defaults" ); // never offered
    Ptr port = new EthPhyIntfConfig( "Ethernet1" );
-   port->defaultConfigIs( defaults->defaultIntfConfigIs( "Ethernet1" ) );
+   Ptr referred = defaults->defaultIntfConfigIs( "Ethernet1" );
+   port->defaultConfigIs( referred );
    Ptr copy = offer( port );
-   EXPECT_FALSE( copy->defaultConfig() );
-   defaults->defaultIntfConfigDel( "Ethernet1" );
-   expectEqual( { { port, copy } } );
+   for( int step = 0; step < 3; ++step ) {
+      SCOPED_TRACE( step );
+      if( step == 1 ) defaults->defaultIntfConfigDel( "Ethernet1" );
+      if( step == 2 )
+         port->defaultConfigIs( referred = defaults->defaultIntfConfigIs( "Ethernet1" ) );
+      referred->mtuIs( 1500 + step );
+      expectEqual( { { port, copy } } );
+      EXPECT_TRUE( copy->defaultConfig() );
+   }
 }
 
 // --- long values
@@ -279,8 +259,8 @@ TEST_F( AttrLogFaults, everyLongValueArrives ) {
    Ptr shelf = new Shelf( "shelf" );
    Ptr copy = offer( shelf );
    shelf->titleIs( text );
-   shelf->labelIs( Shop::LabelFields{ text, 5 } );
-   shelf->partIs( "a", Shop::LabelFields{ text, 5 } );
+   shelf->labelIs( Shop::LabelFields{ text, 5, Shop::green } );
+   shelf->partIs( "a", Shop::LabelFields{ text, 5, Shop::green } );
    expectEqual( { { shelf, copy } } );
    shelf->titleIs( "" );
    shelf->labelIs( {} );
@@ -314,7 +294,7 @@ TEST_F( AttrLogFaults, whatCannotBeSentIsSaidAloud ) {
 TEST_F( AttrLogFaults, initialValuesAreThoseOfTheEntityItself ) {
    Ptr shelf = new Shelf( "shelf" );
    shelf->titleIs( "" );
-   shelf->labelIs( Shop::LabelFields{ "new", 5 } );
+   shelf->labelIs( Shop::LabelFields{ "new", 5, Shop::green } );
    Ptr copy = offer( shelf );
    expectEqual( { { shelf, copy } } );
 }
@@ -348,6 +328,29 @@ TEST_F( AttrLogFaults, aPeerThatKnowsTheBaseOnly ) {
    Ptr base = ptrCast< IntfConfigDirBase >( heard[ Link::b ][ 0 ] );
    ASSERT_TRUE( base );
    EXPECT_TRUE( base->intfConfigRequest( IntfConfigRequest( { "Ethernet1", "cli" } ) ) );
+}
+
+// A newer program sets values with an enumerator that is not known in B.
+TEST_F( AttrLogFaults, whatCannotBeReadIsAnErrorAndNothingElse ) {
+   Ptr shelf = new Shelf( "shelf" );
+   shelf->partIs( "a", {} );
+   Ptr copy = offer( shelf );
+   for( bool inCollection : { false, true } ) {
+      SCOPED_TRACE( inCollection );
+      link->records( Link::a );
+      Shop::Label const label = Shop::LabelFields{ "new", 5, Shop::green };
+      if( inCollection ) shelf->partIs( "a", label );
+      else shelf->labelIs( label );
+      a().handleWritable();
+      std::string bytes = link->take( Link::a );
+      ASSERT_GT( bytes.size(), 2 );
+      bytes[ bytes.size() - 2 ] = 99; // the last of the value
+      EXPECT_THROW( link->inject( Link::a, bytes ), RangeException );
+      link->drain();
+      EXPECT_TRUE( link->records( Link::b ).empty() );
+      EXPECT_EQ( shelf->label().colour, Shop::green );
+      EXPECT_TRUE( shelf->part( "a" ) );
+   }
 }
 
 // What is kept for it has an end, also when each change is about another key.

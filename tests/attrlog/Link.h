@@ -21,7 +21,7 @@ struct SeenRecord {
    bool isControl() const {
       using namespace Control;
       return entity == orphanId || attribute == ended || attribute == syncMode ||
-             attribute == marker || attribute == due || attribute == unmade || attribute == kept;
+             attribute == marker || attribute == due || attribute == later || attribute == kept;
    }
 };
 
@@ -57,6 +57,13 @@ public:
       end.seen += chunk;
       inject( from, chunk );
       return n;
+   }
+   // What the side has written, which then never reaches the other one.
+   std::string take( Side from ) {
+      std::string bytes( 1 << 16, 0 );
+      ssize_t n = ::recv( ends_[ from ].wire, bytes.data(), bytes.size(), 0 );
+      bytes.resize( std::max< ssize_t >( n, 0 ) );
+      return bytes;
    }
    // Lets everything through.
    void drain() {
@@ -159,6 +166,42 @@ private:
 
    std::map< Entity const *, Entity const * > counterparts_;
    std::string difference_;
+};
+
+// Two processes; what one offers, the other has a copy of.
+class TwoProcesses : public testing::Test {
+protected:
+   TwoProcesses() { connect(); }
+   void connect() {
+      link = std::make_unique< Link >();
+      for( Link::Side side : { Link::a, Link::b } )
+         ( *link )[ side ].onEntity = [ this, side ]( auto const & entity ) {
+            heard[ side ].push_back( entity );
+         };
+   }
+   template< class X > Ptr< X > offer( Ptr< X > const & entity, Link::Side from = Link::a ) {
+      ( *link )[ from ].mount( entity );
+      link->drain();
+      return copyOf( entity, from );
+   }
+   // The last that the other side has heard of.
+   template< class X > Ptr< X > copyOf( Ptr< X > const & entity, Link::Side from = Link::a ) {
+      Ptr< X > found;
+      for( auto const & e : heard[ !from ] )
+         if( Ptr typed = ptrCast< X >( e ); typed && e->name() == entity->name() ) found = typed;
+      if( !found ) throw Exception( "not offered: " + std::string( entity->name() ) );
+      return found;
+   }
+   Demuxer & a() { return ( *link )[ Link::a ]; }
+   Demuxer & b() { return ( *link )[ Link::b ]; }
+   void expectEqual( std::initializer_list< std::pair< Ptr< Entity >, Ptr< Entity > > > pairs ) {
+      link->drain();
+      Comparison differ;
+      for( auto const & [ one, other ] : pairs ) EXPECT_EQ( differ( *one, *other ), "" );
+   }
+
+   std::unique_ptr< Link > link;
+   std::vector< Ptr< Entity > > heard[ 2 ];
 };
 
 } // namespace Kiv::NboAttrLog

@@ -387,6 +387,9 @@ private:
       LogKey key = members.keyOf( *member );
       if( members.has( key ) ) return false;
       sayChange( p, owner, row, " new ", member->name() );
+      // arguments that can be set are values, too
+      for( Attribute const * logged : member->fwkType()->logged )
+         processes_[ p ].changes += row.type->arguments.has( logged->name );
       members.entityIs( key, *member );
       members.announce( key );
       return true;

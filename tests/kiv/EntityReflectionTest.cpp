@@ -227,6 +227,8 @@ TEST( Reflection, reachesTheMembersOfCollections ) {
 
       for( unsigned needsKey : { Op::read, Op::contains, Op::del } )
          EXPECT_EQ( refused< TypeException >( [ & ] { op( needsKey ); } ), c.key );
+      EXPECT_EQ( errorOf< TypeException >( [ & ] { op( Op::read ); } ),
+                 c.collection + std::string( " wants a key: " ) + c.key );
       EXPECT_EQ( refused< TypeException >( [ & ] { dir->attributeIteratorKeyConst( id, {} ); } ),
                  c.key );
       EXPECT_EQ( refused< BadIndexAttrException >( [ & ] { op( Op::write, c.at1, c.first ); } ),

@@ -1,4 +1,6 @@
 // Who hears of a change, in which order, and what an observer may do while it is told.
+#include "TraceLines.h"
+
 #include <EthIntf.h>
 
 #include <gmock/gmock.h>
@@ -257,6 +259,35 @@ TEST_F( Observers, mayDropTheLastReferenceToWhatTellsThem ) {
    config->l2MtuIs( 1 );
    EXPECT_THAT( heard, ElementsAre( "A", "B", "A zero", "B zero" ) );
    EXPECT_EQ( b->notifier(), nullptr );
+}
+
+TEST_F( Observers, thatSayNothingOfTheirExceptionsHaveThemTraced ) {
+   struct Careless : EthIntfConfig::NotifieeConst {
+      void onL2Mtu() override { react(); }
+      Action react;
+   };
+   EXPECT_EQ( TraceHandle::levelIs( "Observer", 0 ), 0 ); // on, before anyone asks for it
+   TraceLines traced( "Observer" );
+   Ptr careless = new Careless;
+   careless->notifierIs( config );
+   struct {
+      Action react;
+      char const * expected;
+   } const cases[]{ { [] { throw std::runtime_error( "too much" ); },
+                      "an observer of EthIntfConfig Ethernet1, l2Mtu threw: too much" },
+                    { [] { throw 1; }, "an observer of EthIntfConfig Ethernet1, l2Mtu threw: "
+                                       "something that is no std::exception" },
+                    { [ & ] {
+                        careless->notifierIs( nullptr );
+                        throw std::runtime_error( "left" );
+                     },
+                      "an observer of an entity that it has left threw: left" } };
+   for( auto const & c : cases ) {
+      careless->react = c.react;
+      hear();
+      EXPECT_THAT( traced.take(),
+                   ElementsAre( std::string( "0 onNotificationException: " ) + c.expected ) );
+   }
 }
 
 TEST_F( Observers, mayKeepADyingEntity ) {

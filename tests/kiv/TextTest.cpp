@@ -55,6 +55,36 @@ TEST( Text, refusesWhatIsNoSuchToken ) {
       EXPECT_THROW( strepToValue< double >( text ), RangeException ) << text;
 }
 
+TEST( Text, isTakenAsPeopleTypeIt ) {
+   struct {
+      KivType * type;
+      char const *input, *read; // as it prints, or the error
+   } const cases[] = { { typeOf< U32 >(), "9214", "9214" },
+                       { typeOf< U32 >(), "many", "no U32: many; expected a number" },
+                       { typeOf< U32 >(), "4294967296", "no U32: 4294967296; it does not fit" },
+                       { typeOf< U8 >(), "-1", "no U8: -1; it does not fit" },
+                       { typeOf< EthPortId >(), "65536", "no EthPortId: 65536; it does not fit" },
+                       { typeOf< U64 >(), "18446744073709551615", "18446744073709551615" },
+                       { typeOf< double >(), "0.5", "0.5" },
+                       { typeOf< String8 >(), "007", "'007'" },
+                       { typeOf< bool >(), "True", "True" },
+                       { typeOf< String8 >(), "server room", "'server room'" },
+                       { typeOf< String8 >(), "it's", "'it\\'s'" },
+                       { typeOf< String8 >(), "'quoted'", "'quoted'" },
+                       { typeOf< String8 >(), "", "''" },
+                       { typeOf< Ostel::IntfId >(), "Ethernet3/1", "'Ethernet3/1'" },
+                       { typeOf< Ostel::EthAddr >(), "02:00:00:00:00:01", "02:00:00:00:00:01" },
+                       { typeOf< EthDuplex >(), "duplexFull", "'duplexFull'" },
+                       { typeOf< EthDuplex >(), "'duplexFull'", "'duplexFull'" },
+                       { typeOf< EthDuplex >(), "full",
+                         "no EthDuplex: full; there are duplexUnknown duplexHalf duplexFull" } };
+   for( auto const & c : cases ) {
+      String8 read;
+      std::string error = errorOf( [ & ] { read = c.type->fromInput( c.input )->strRep(); } );
+      EXPECT_EQ( error == "no error" ? std::string( read ) : error, c.read ) << c.input;
+   }
+}
+
 TEST( Text, patternsTakeAnyBlanksWhereTheyHaveOne ) {
    struct {
       char const *text, *pattern;

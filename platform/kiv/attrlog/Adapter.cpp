@@ -10,7 +10,7 @@ Adapter::KivNboAttrLogSa( Entity & entity, Demuxer & demuxer, U32 flags )
    : entity_( entity ), out_( demuxer.out() ), type_( *entity.info().type() ), flags_( flags ),
      sender_( *this ), receiver_( *this ) {
    isWeakReferenceIs( true );
-   notifierIs( &entity );
+   attach( &entity );
 }
 
 Adapter * Adapter::find( Entity const & entity, Out const & out ) {
@@ -21,12 +21,17 @@ Adapter * Adapter::find( Entity const & entity, Out const & out ) {
    return nullptr;
 }
 
-void Adapter::eachMember( std::function< void( Adapter & ) > const & f ) const {
-   for( Members * m = entity_.members_; m; m = m->nextOfOwner() ) {
+void Adapter::eachOwned( Entity const & entity, std::function< void( Entity & ) > const & f ) {
+   for( Members * m = entity.members_; m; m = m->nextOfOwner() ) {
       if( !m->attribute().owns() ) continue;
-      for( LogKey key = m->after( {} ); key; key = m->after( key ) )
-         if( Ptr member = find( *m->entityAt( key ), *out_ ) ) f( *member );
+      for( LogKey key = m->after( {} ); key; key = m->after( key ) ) f( *m->entityAt( key ) );
    }
+}
+
+void Adapter::eachMember( std::function< void( Adapter & ) > const & f ) const {
+   eachOwned( entity_, [ & ]( Entity & member ) {
+      if( Ptr adapter = find( member, *out_ ) ) f( *adapter );
+   } );
 }
 
 void Adapter::notificationFlagsIs( U32 flags ) {
@@ -44,14 +49,16 @@ void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool answer ) 
 }
 
 void Adapter::changed( Entity &, Attribute const & attribute, void const * key ) {
-   if( !id_ || !attribute.isLogged || flags_ & ignoring ) return;
+   if( !( id_ || isExpected_ ) || !attribute.isLogged || flags_ & ignoring ) return;
    Item item{ type_.place( attribute.id ), {} };
    if( attribute.isCollection() ) item.key = entity_.members( attribute ).logKey( key );
    if( !receiver_.isEcho( item ) ) sender_.changed( item );
 }
 
 void Adapter::onParentLost() {
-   if( !id_ && sender_.isAwaited() ) out_->demuxer()->announceLater( *this );
+   if( id_ ) return;
+   isExpected_ = false; // it has been removed
+   if( sender_.isAwaited() ) out_->demuxer()->announceLater( *this );
 }
 
 void Adapter::onZeroReferences() { out_->demuxer()->end( *this ); }

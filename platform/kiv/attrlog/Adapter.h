@@ -69,7 +69,9 @@ private:
    // The entity's adapter on that stream, be the entity announced there or not.
    static KivNboAttrLogSa * find( Entity const &, NboAttrLog::Out const & );
    bool isOnStream() const { return id_ || sender_.isMounted(); }
+   bool isNamedByPeer() const { return ( id_ | otherId_ ) & NboAttrLog::ofPeer; }
    bool muted() const { return flags_ & held || !( flags_ & outputEnabled ); }
+   static void eachOwned( Entity const &, std::function< void( Entity & ) > const & );
    // The adapters of the members that the entity owns.
    void eachMember( std::function< void( KivNboAttrLogSa & ) > const & ) const;
    // Follows the entity no longer.
@@ -79,9 +81,12 @@ private:
    Ptr< NboAttrLog::Out > const out_;
    KivType const & type_;
    NboAttrLog::EntityId id_ = NboAttrLog::noId;
+   NboAttrLog::EntityId otherId_ = NboAttrLog::noId; // that the peer may know it by as well
    U32 flags_;
    U32 transfer_ = 0; // the one that its first state belongs to
    U32 queuedFor_ = 0; // the transfer that its pass was due for
+   bool isOffered_ = true; // by this end, or what owns it is; else it is a copy
+   bool isExpected_ = false; // the peer is about to offer it: it is the copy from before
    bool queued_ = false; // its pass is due
    bool unsettled_ = false; // its transfers are to be ended
    bool hasLeft_ = false; // the peer may have kept a copy

@@ -44,6 +44,7 @@ void Demuxer::close() {
       entities.push_back( adapter->notifier() );
       adapter->detach();
    };
+   auto unread = std::exchange( unread_, {} );
    auto present = std::exchange( adapters_, {} );
    auto absent = std::exchange( absent_, {} );
    for( auto const & [ id, adapter ] : present ) leave( adapter );
@@ -59,13 +60,14 @@ void Demuxer::close() {
 Ptr< Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
    if( !entity ) throwNullValidPtr();
    if( closed_ ) return {};
-   TypeInfo const & type = entity->info();
-   if( KivType::typeNode( type.name ) != type.type() )
-      throw AttrLogEntityException( "no peer can know the type " + std::string( type.name ) +
+   if( !canTravel( *entity ) )
+      throw AttrLogEntityException( "no peer can know the type " +
+                                    std::string( entity->info().name ) +
                                     ": its module does not list it" );
    Adapter & adapter = adapterOf( *entity );
-   if( !adapter.id_ ||
-       ( !adapter.sender_.isMounted() && !entity->parent() && !( adapter.id_ & ofPeer ) ) )
+   Adapter * owner = entity->owner() ? Adapter::find( *entity->owner(), *out_ ) : nullptr;
+   bool comesWithOwner = owner && owner->id_;
+   if( !adapter.id_ || ( !adapter.sender_.isMounted() && !comesWithOwner && adapter.isOffered_ ) )
       adapter.sender_.offer( true );
    return &adapter;
 }
@@ -76,16 +78,22 @@ void Demuxer::unmount( Ptr< Entity > const & entity ) {
 
 void Demuxer::takeUp( Ptr< Entity > const & copy ) {
    if( !copy ) throwNullValidPtr();
-   if( !closed_ ) copies_.emplace( describeArguments( *copy ), copy );
+   if( closed_ ) return;
+   copies_.emplace( describeArguments( *copy ), copy );
+   expect( *copy );
 }
 
-bool Demuxer::isExpected( Entity const & entity ) const {
-   if( copies_.empty() ) return false;
-   auto [ at, end ] = copies_.equal_range( describeArguments( entity ) );
-   for( ; at != end; ++at )
-      if( at->second.get() == &entity ) return true;
-   Ptr owner = entity.parent();
-   return owner && isExpected( *owner );
+// From now on, what changes in the copy is newer than what the peer is about to send.
+void Demuxer::expect( Entity & copy ) {
+   Adapter & adapter = adapterOf( copy );
+   if( adapter.isOnStream() ) return;
+   adapter.isExpected_ = true;
+   Adapter::eachOwned( copy, [ this ]( Entity & member ) { expect( member ); } );
+}
+
+bool Demuxer::canTravel( Entity const & entity ) {
+   TypeInfo const & type = entity.info();
+   return KivType::typeNode( type.name ) == type.type();
 }
 
 Ptr< Entity > Demuxer::entity( EntityId id ) const {
@@ -113,17 +121,26 @@ void Demuxer::bind( Adapter & adapter, EntityId id ) {
    adapters_[ id ] = &adapter;
    absent_.erase( &adapter );
    ( id & ofPeer ? nextOfPeer_ : nextId_ ) += idStep;
-   adapter.id_ = id;
-   adapter.hasLeft_ = false;
+   // The end that offers an entity says how it is called.
+   adapter.otherId_ = adapter.id_ && adapter.isOffered_ ? id : std::exchange( adapter.id_, id );
+   // The peer may refer to its own one as long as that lives.
+   adapter.isWeakReferenceIs( !( adapter.id_ & ofPeer ) );
+   adapter.hasLeft_ = adapter.isExpected_ = false;
    adapter.sender_.appeared();
+   if( adapter.sender_.isDue() ) schedule( adapter );
 }
 
-Adapter & Demuxer::adopt( EntityId id, Entity & entity, U32 flags ) {
+void Demuxer::adopt( EntityId id, Entity & entity, Adapter & owner ) {
    Adapter & adapter = adapterOf( entity );
-   adapter.flags_ = flags;
-   adapter.isWeakReferenceIs( false ); // the peer may refer to it as long as its own one lives
-   bind( adapter, id );
-   return adapter;
+   Adapter * transfer = owner.receiver_.transferRoot();
+   if( adapter.id_ ) return bind( adapter, id );
+   adapter.flags_ = owner.flags_ & Adapter::notificationBitMask();
+   adapter.isOffered_ = owner.isOffered_;
+   bool isOlder = std::exchange( adapter.isExpected_, false );
+   bool isOwn = !isOlder && entity.owner(); // made here, too
+   if( isOwn ) adapter.sender_.announced( id );
+   else bind( adapter, id );
+   if( transfer ) adapter.receiver_.expect( *transfer, isOlder );
 }
 
 // The entity leaves the stream; if the peer is to know, all that it owns does so too. Else the peer
@@ -132,14 +149,12 @@ void Demuxer::leave( Adapter & adapter, bool tellPeer ) {
    Ptr< Adapter > self = &adapter;
    Ptr< Entity > entity = adapter.notifier();
    if( tellPeer ) adapter.eachMember( [ & ]( Adapter & member ) { leave( member, true ); } );
-   if( EntityId id = std::exchange( adapter.id_, noId ) ) {
+   if( adapter.id_ ) {
       absent_[ &adapter ] = &adapter;
-      adapters_.erase( id );
-      if( tellPeer ) {
-         tell( id, Control::ended );
-         adapter.hasLeft_ = hasLeft_ = true;
-      }
+      forget( adapter, tellPeer );
+      if( tellPeer ) adapter.hasLeft_ = hasLeft_ = true;
    }
+   adapter.isExpected_ = false;
    adapter.sender_.clear();
    adapter.receiver_.clear();
    adapter.isWeakReferenceIs( true );
@@ -148,8 +163,34 @@ void Demuxer::leave( Adapter & adapter, bool tellPeer ) {
 void Demuxer::end( Adapter & adapter ) {
    Ptr< Adapter > self = &adapter;
    absent_.erase( &adapter );
-   if( adapters_.erase( adapter.id_ ) ) tell( adapter.id_, Control::ended );
+   forget( adapter, true );
    adapter.detach();
+}
+
+// The peer goes by the identifier that it hears of last.
+void Demuxer::forget( Adapter & adapter, bool tellPeer ) {
+   for( EntityId id :
+        { std::exchange( adapter.otherId_, noId ), std::exchange( adapter.id_, noId ) } )
+      if( adapters_.erase( id ) && tellPeer ) tell( id, Control::ended );
+}
+
+// What both ends have made may have ended as the one that the peer had, and stand as the one that
+// it has heard of from here.
+void Demuxer::endedAtPeer( EntityId id ) {
+   auto found = adapters_.find( id );
+   if( found == adapters_.end() ) return;
+   Ptr< Adapter > adapter = found->second;
+   if( !adapter || !adapter->otherId_ ) {
+      if( adapter ) leave( *adapter, false );
+      else adapters_.erase( found );
+      return;
+   }
+   adapters_.erase( found );
+   EntityId other = std::exchange( adapter->otherId_, noId );
+   if( other == id ) return;
+   adapter->id_ = other;
+   adapter->isWeakReferenceIs( !( other & ofPeer ) );
+   adapter->sender_.repeat();
 }
 
 // References to what has left the stream go out again when that is back.
@@ -192,6 +233,28 @@ void Demuxer::tell( EntityId id, AttributeId control, std::optional< U32 > about
       { id, control, std::string( payload.buffer().view() ), passes_ + queue_.size() } );
 }
 
+void Demuxer::writeRead() {
+   owesRead_ = false;
+   toldRead_ = read_;
+   Record record( *out_, orphanId, Control::read );
+   write( *out_, read_ );
+   record.commit();
+}
+
+void Demuxer::awaitReading( Adapter & adapter, Item const & item ) {
+   unread_.push_back( { out_->records(), &adapter, item } );
+}
+
+void Demuxer::handleRead( In & in ) {
+   readByPeer_ = std::max( readByPeer_, in.nextU64() );
+   in.needEnd();
+   while( !unread_.empty() && !isUnread( unread_.front().record ) ) {
+      Unread last = std::move( unread_.front() );
+      unread_.pop_front();
+      last.adapter->sender_.wasRead( last.item, last.record );
+   }
+}
+
 void Demuxer::sendNotice() {
    Notice const & notice = notices_.front();
    Record record( *out_, notice.id, notice.control );
@@ -201,7 +264,7 @@ void Demuxer::sendNotice() {
 }
 
 void Demuxer::schedule( Adapter & adapter ) {
-   if( adapter.queued_ || ( adapter.id_ && adapter.muted() ) ) return;
+   if( adapter.queued_ || adapter.isExpected_ || ( adapter.id_ && adapter.muted() ) ) return;
    adapter.queued_ = true;
    adapter.queuedFor_ = adapter.transfer_;
    transfersDue_ += adapter.transfer_ == transfer_;
@@ -312,6 +375,7 @@ void Demuxer::handleFrames() {
          continue;
       }
       if( in_.size() < size ) return;
+      ++read_;
       guarded( [ & ] { handleFrame( in_.view().substr( sizeof( U32 ), size - sizeof( U32 ) ) ); } );
       in_.dropFront( size );
    }
@@ -346,22 +410,19 @@ void Demuxer::handleFrame( std::string_view frame ) {
    } };
 
    if( id == orphanId && attribute == Control::orphan ) return handleOrphan( payload );
+   if( id == orphanId && attribute == Control::read ) return handleRead( payload );
+   if( attribute == Control::ended ) return endedAtPeer( id );
    Ptr< Entity > entity = this->entity( id );
    Ptr adapter = entity ? adapters_[ id ] : nullptr;
-   if( !adapter ) {
-      if( attribute == Control::ended ) adapters_.erase( id );
-      else if( !isPassedOver( id ) && isNew( announced ) ) {
-         // Its owner has just ended here. The peer may have announced that once more already.
-         nextOfPeer_ += idStep;
-         tell( announced, Control::unmade );
-      }
-   } else if( attribute == Control::ended ) {
-      leave( *adapter, false );
-   } else if( attribute == Control::unmade ) {
-      leave( *adapter, false );
-      adapter->sender_.comesWithOwner();
-   } else {
+   if( adapter ) {
+      owesRead_ |= adapter->isOffered_;
       adapter->handleAttrDeserialization( attribute, payload );
+      // A peer keeps note of what has not been read, so it hears of that in any case.
+      if( owesRead_ && read_ - toldRead_ > 1 << 12 ) writeRead();
+   } else if( !isPassedOver( id ) && isNew( announced ) ) {
+      // Its owner has just ended here, and so has it. The peer may announce both once more.
+      nextOfPeer_ += idStep;
+      tell( announced, Control::ended );
    }
 }
 
@@ -387,15 +448,18 @@ void Demuxer::handleOrphan( In & in ) {
    if( !isBase ) arguments.needEnd();
 
    // One that the program has handed over, if it is not on the stream for another reason.
-   Ptr< Entity > fresh;
+   bool isOlder = false;
    if( auto copy = copies_.empty() ? copies_.end() : copies_.find( describeArguments( *entity ) );
        copy != copies_.end() ) {
-      if( !copy->second->kivNboAttrLogSa( out_ ) ) fresh = std::exchange( entity, copy->second );
+      isOlder = !copy->second->kivNboAttrLogSa( out_ );
+      if( isOlder ) entity = copy->second;
       copies_.erase( copy );
    }
-   Adapter & adapter = adopt( id, *entity, Adapter::defaultFlags );
+   Adapter & adapter = adapterOf( *entity );
+   adapter.isOffered_ = false;
    adapter.knowsBaseOnly_ = isBase;
-   adapter.receiver_.expect( adapter, fresh );
+   bind( adapter, id );
+   adapter.receiver_.expect( adapter, isOlder );
 }
 
 } // namespace Kiv::NboAttrLog

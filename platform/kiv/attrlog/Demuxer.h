@@ -56,8 +56,18 @@ public:
    U32 unknownEnums() const { return unknownEnums_; }
    void unknownEnumsInc( U32 by ) { unknownEnums_ += by; }
 
-   // --- for the adapters
+protected:
+   ~Demuxer() override;
 
+private:
+   // The adapters do the work.
+   friend class Entity::KivNboAttrLogSa;
+   friend class Sender;
+   friend class Receiver;
+   friend class In;
+
+   // Whether any peer can know the entity: its type is listed by its module.
+   static bool canTravel( Entity const & );
    // Null for none and for one that is not here; one never announced is an error.
    Ptr< Entity > entity( EntityId ) const;
    // Whether the identifier can be that of an entity that the peer announces now.
@@ -68,10 +78,11 @@ public:
    // The entity's adapter, made if need be. It is on the stream once it has an identifier.
    Adapter & adapterOf( Entity const & );
    EntityId nextId() const { return nextId_; }
-   // Puts the entity on the stream, under this or the peer's next identifier.
+   // Puts the entity on the stream, under this or the peer's next identifier. One that is there
+   // already has two from then on.
    void bind( Adapter &, EntityId );
-   // The same for one that the peer has announced.
-   Adapter & adopt( EntityId, Entity &, U32 flags );
+   // The same for a member that the peer has announced.
+   void adopt( EntityId, Entity &, Adapter & owner );
    // The entity has ended.
    void end( Adapter & );
 
@@ -90,17 +101,26 @@ public:
    void tell( EntityId, AttributeId control, std::optional< U32 > about = {},
               std::string const & key = {} );
 
+   // Tells the peer how many of its records have been read, if some were changes of what is offered
+   // here.
+   void tellRead() {
+      if( owesRead_ ) writeRead();
+   }
+   void writeRead();
+   // The adapter hears when the peer has read the record just written.
+   void awaitReading( Adapter &, Item const & );
+   bool isUnread( U64 record ) const { return record > readByPeer_; }
+
    // The entity's constructor arguments, as the peer reads them or as this end does.
    void writeArguments( Entity const &, Out & into, bool forPeer ) const;
    // A new entity made from the same arguments.
    Ptr< Entity > asNew( Entity const & );
-   // Whether the peer is about to offer the entity: it, or what owns it, is to be taken up.
-   bool isExpected( Entity const & ) const;
 
-protected:
-   ~Demuxer() override;
-
-private:
+   struct Unread {
+      U64 record;
+      Ptr< Adapter > adapter;
+      Item item;
+   };
    struct Notice {
       EntityId id;
       AttributeId control;
@@ -108,7 +128,10 @@ private:
       U64 place; // in the queue
    };
 
+   void expect( Entity & );
    void leave( Adapter &, bool tellPeer );
+   void forget( Adapter &, bool tellPeer );
+   void endedAtPeer( EntityId );
    void close();
    void runPasses();
    void announceUnowned();
@@ -117,6 +140,7 @@ private:
    void handleFrames();
    void handleFrame( std::string_view frame );
    void handleOrphan( In & );
+   void handleRead( In & );
    template< class F > void guarded( F );
 
    int socket_;
@@ -129,6 +153,12 @@ private:
    bool closed_ = false;
    std::exception_ptr firstError_;
    U32 unknownEnums_ = 0;
+
+   U64 read_ = 0; // records of the peer
+   U64 toldRead_ = 0; // of which it knows
+   bool owesRead_ = false;
+   U64 readByPeer_ = 0;
+   std::deque< Unread > unread_;
 
    std::unordered_map< EntityId, Ptr< Adapter > > adapters_; // null for what is passed over
    std::unordered_map< Adapter *, Ptr< Adapter > >

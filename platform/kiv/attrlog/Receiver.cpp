@@ -37,7 +37,7 @@ void Receiver::handle( AttributeId id, In & in, bool answer ) {
 
    if( id == Control::syncMode ) return applySyncMode( in );
    if( id == Control::marker ) return applyMarker( in );
-   if( id == Control::due ) return applyDue( in );
+   if( id == Control::due || id == Control::later ) return applyDue( in, id == Control::later );
    if( id == Control::kept ) {
       kept_ = in.nextint();
       return in.needEnd();
@@ -128,18 +128,18 @@ Item Receiver::itemIn( Place p, In & in, bool removed ) const {
 // --- changes
 
 // Runs a change that the peer has asked for, which says whether the entity now holds what arrived.
-// If not, the peer gets what it does hold; what observers change in reaction is sent by itself.
-template< class F > void Receiver::applying( Item const & item, F change ) {
-   echo_ = { Echo::expected, item };
-   OnExit done{ [ this ] { echo_.state = Echo::none; } };
+// If not, the peer gets what it does hold, but for a record that could not be read; what observers
+// change in reaction is sent by itself.
+template< class F > void Receiver::applying( Item const & item, In const & in, F change ) {
+   applied_ = &item;
+   echo_ = Echo::expected;
+   OnExit done{ [ this ] { applied_ = nullptr; } };
    auto restore = [ & ] {
-      if( !isFinal_ && self_.id_ && echo_.state != Echo::changedAgain )
+      if( in.isRead() && !isFinal_ && self_.id_ && echo_ != Echo::changedAgain )
          self_.sender_.restore( item );
    };
    try {
       if( !change() ) restore();
-   } catch( AttrLogRecordException const & ) {
-      throw; // it holds no value at all
    } catch( ... ) {
       restore();
       throw;
@@ -147,18 +147,22 @@ template< class F > void Receiver::applying( Item const & item, F change ) {
 }
 
 bool Receiver::isEcho( Item const & item ) {
-   if( echo_.state != Echo::none && echo_.item == item ) {
-      if( echo_.state == Echo::expected ) {
-         echo_.state = Echo::heard;
+   if( applied_ && *applied_ == item ) {
+      if( echo_ == Echo::expected ) {
+         echo_ = Echo::heard;
          return true;
       }
-      echo_.state = Echo::changedAgain;
+      echo_ = Echo::changedAgain;
    }
-   if( transfer_ ) {
-      if( transfer_->root ) transfer_->items[ item ] = Transfer::changedHere;
-      else transfer_->items.erase( item );
-   }
+   if( transfer_ ) transfer_->items.erase( item );
    return false;
+}
+
+// Whether a value that arrives is the latest.
+bool Receiver::accepts( Item const & item ) {
+   if( self_.sender_.isNewer( item ) ) return false;
+   if( transfer_ ) transfer_->items.erase( item );
+   return true;
 }
 
 void Receiver::applyValue( Item const & item, In & in ) {
@@ -166,26 +170,16 @@ void Receiver::applyValue( Item const & item, In & in ) {
    std::string whole;
    if( !isComplete( item, in, whole ) || !accepts( item ) ) return;
    if( in.rest().empty() && a.type == &typeInfo< String8 > ) in = In( noText );
-   applying( item, [ & ] {
-      std::string_view const arrived = in.rest();
-      Out held;
-      if( a.isCollection() ) {
-         Members & all = members( item.place );
-         all.readValue( item.key, in );
-         if( !all.has( item.key ) ) return false;
-         all.writeValue( item.key, held );
-      } else {
-         a.apply( self_.entity_, in );
-         a.encode( self_.entity_, held );
-      }
-      return held.buffer().view() == arrived;
+   applying( item, in, [ & ] {
+      return a.isCollection() ? members( item.place ).readValue( item.key, in )
+                              : a.apply( self_.entity_, in );
    } );
 }
 
 void Receiver::applyRemoval( Item const & item, In & in ) {
    in.needEnd();
    if( !accepts( item ) ) return;
-   applying( item, [ & ] {
+   applying( item, in, [ & ] {
       members( item.place ).erase( item.key );
       return !members( item.place ).has( item.key );
    } );
@@ -197,69 +191,67 @@ void Receiver::applyReference( Item const & where, In & in ) {
    EntityId id = readId( in );
    in.needEnd();
    Ptr< Entity > referred = demuxer.entity( id );
-   if( id && !referred ) {
+   if( id && !referred && !demuxer.isPassedOver( id ) ) {
       // it has ended here, but the peer still has it
-      if( !demuxer.isPassedOver( id ) )
-         demuxer.tell( self_.id_, Control::due, a.id, where.key.bytes );
+      if( accepts( where ) ) demuxer.tell( self_.id_, Control::due, a.id, where.key.bytes );
       return;
    }
    if( a.holds == Holds::reference ) {
       if( accepts( where ) )
-         applying( where, [ & ] {
+         applying( where, in, [ & ] {
             a.referenceIs( self_.entity_, referred.get() );
             return a.reference( self_.entity_ ) == referred.get();
          } );
       return;
    }
+   if( id && !referred ) return; // of a type that is not known here
    Members & all = members( where.place );
    Entity & member = memberIn( a, referred );
    Item item{ where.place, where.key ? where.key : all.keyOf( member ) };
    if( accepts( item ) )
-      applying( item, [ & ] {
+      applying( item, in, [ & ] {
          all.entityIs( item.key, member );
          return all.entityAt( item.key ) == &member;
       } );
 }
 
+// A member that both ends have made is one: each keeps its own object, and this end learns the
+// identifier under which the other one has it. What differs otherwise is settled by the end that
+// offers the owner: its member stays, and is announced once more.
 void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
    Demuxer & demuxer = *self_.out_->demuxer();
+   Sender & sender = self_.sender_;
+   Attribute const & a = attribute( p );
    Members & all = members( p );
-   Ptr< Entity > member = attribute( p ).type->create( in );
+   Ptr< Entity > member = a.type->create( in );
    passKey( in, behindKey );
    EntityId id = readId( in );
    in.needEnd();
    Item const item{ p, all.keyOf( *member ) };
-   bool isLatest = accepts( item ); // else it has gone again, or another one is here
    Ptr< Entity > present = all.entityAt( item.key );
-   auto isAlike = [ & ]( Entity const & other ) {
-      return describeArguments( other ) == describeArguments( *member );
-   };
+   bool hasGone = sender.hasRemoved( item ); // which the peer did not know
 
-   if( !demuxer.isNew( id ) ) {
-      Ptr< Entity > known = demuxer.entity( id );
-      if( !known ) return; // it has ended
-      if( !isAlike( *known ) ) throw AttrLogEntityException( "Entity is the wrong type" );
-      member = known;
+   if( demuxer.isNew( id ) ) {
+      if( present && !hasGone && isMadeAlike( *present, *member ) &&
+          !demuxer.adapterOf( *present ).isNamedByPeer() )
+         member = present;
+      demuxer.adopt( id, *member, self_ );
    } else {
-      // In a transfer, one that an earlier connection has left behind is taken up again.
-      bool inTransfer = transfer_ && transfer_->root;
-      bool olderCopy = isLatest && inTransfer && present &&
-                       !present->kivNboAttrLogSa( self_.out_ ) && isAlike( *present );
-      Ptr< Entity > fresh = olderCopy ? std::exchange( member, present ) : nullptr;
-      // Its own records follow, so it is on the stream before anybody hears of it.
-      Adapter & adapter =
-         demuxer.adopt( id, *member, self_.flags_ & Adapter::notificationBitMask() );
-      if( inTransfer ) adapter.receiver_.expect( *transfer_->root, fresh );
+      if( demuxer.isPassedOver( id ) ) return;
+      Ptr< Entity > known = demuxer.entity( id );
+      if( known && !isMadeAlike( *known, *member ) )
+         throw AttrLogEntityException( "Entity is the wrong type" );
+      member = known;
    }
-   if( !isLatest || member == present ) return;
-   if( present )
-      applying( item, [ & ] {
-         all.erase( item.key );
-         return true;
-      } );
-   if( all.has( item.key ) ) return; // an observer was faster
+   if( hasGone || ( a.holds == Holds::child && member != present && sender.isNewer( item ) ) )
+      return;
+   if( transfer_ ) transfer_->items.erase( item );
+   if( !member ) // it has ended here, but the peer still has it
+      return demuxer.tell( self_.id_, Control::due, a.id, item.key.bytes );
+   if( member == present ) return;
+   if( present && self_.isOffered_ && a.holds != Holds::child ) return sender.due( item );
    all.entityIs( item.key, *member );
-   applying( item, [ & ] {
+   applying( item, in, [ & ] {
       all.announce( item.key );
       return true;
    } );
@@ -272,29 +264,27 @@ Receiver::Transfer & Receiver::transfer() {
    return *transfer_;
 }
 
-void Receiver::expect( Adapter & root, Ptr< Entity > const & fresh ) {
+void Receiver::expect( Adapter & root, bool isOlder ) {
    transfer().root = &root;
    if( &root != &self_ ) root.receiver_.transfer().below.push_back( &self_ );
-   if( !fresh ) return;
-   std::vector< Item > arguments;
-   for( Place p = 0; p < self_.type_.logged.size(); ++p ) {
+   if( !isOlder ) return;
+   Ptr< Entity > fresh = self_.out_->demuxer()->asNew( self_.entity_ );
+   for( Place p = 0; p < self_.type_.logged.size(); ++p )
       if( attribute( p ).isCollection() ) noteMembers( p );
-      else if( attribute( p ).same( self_.entity_, *fresh ) ) continue;
-      else if( self_.type_.info.arguments.has( attribute( p ).name ) )
-         arguments.push_back( { p, {} } );
-      else transfer().items.try_emplace( { p, {} }, Transfer::olderCopy );
-   }
-   for( Item const & item : arguments ) applying( item, [ & ] { return setBack( item, *fresh ); } );
+      else if( !attribute( p ).same( self_.entity_, *fresh ) ) note( { p, {} } );
+}
+
+void Receiver::note( Item const & item ) {
+   if( !self_.sender_.isNewer( item ) ) transfer().items.insert( item );
 }
 
 void Receiver::noteMembers( Place p ) {
    Members const & all = members( p );
-   for( LogKey key = all.after( {} ); key; key = all.after( key ) )
-      transfer().items.try_emplace( { p, key }, Transfer::olderCopy );
+   for( LogKey key = all.after( {} ); key; key = all.after( key ) ) note( { p, key } );
 }
 
 void Receiver::clear() {
-   pieces_.clear();
+   pieces_.reset();
    kept_ = 0;
    std::unique_ptr< Transfer > last = std::move( transfer_ );
    if( !last ) return;
@@ -302,18 +292,18 @@ void Receiver::clear() {
       if( auto & t = adapter->receiver_.transfer_; t && t->root == &self_ ) t.reset();
 }
 
-// Sets back what the peer has not named, of the attributes from the first to the last.
+// Sets back what the peer has not named: of the attributes from the first to the last.
 void Receiver::sweep( Place first, Place last ) {
+   In nothing( "" );
+   nothing.needEnd();
    Ptr< Entity > fresh;
    for( Item item{ first, {} }; transfer_; ) { // until an observer takes the entity off the stream
       auto next = transfer_->items.lower_bound( item );
-      if( next == transfer_->items.end() || next->first.place > last ) return;
-      item = next->first;
-      bool isOld = next->second == Transfer::olderCopy;
+      if( next == transfer_->items.end() || next->place > last ) return;
+      item = *next;
       transfer_->items.erase( next );
-      if( !isOld ) continue;
       if( !fresh ) fresh = self_.out_->demuxer()->asNew( self_.entity_ );
-      applying( item, [ & ] { return setBack( item, *fresh ); } );
+      applying( item, nothing, [ & ] { return setBack( item, *fresh ); } );
    }
 }
 
@@ -349,16 +339,6 @@ void Receiver::settle() {
    if( mounted && self_.id_ && demuxer->onComplete ) demuxer->onComplete( self_.notifier() );
 }
 
-// Whether a value that arrives is the latest.
-bool Receiver::accepts( Item const & item ) {
-   if( !transfer_ ) return true;
-   auto found = transfer_->items.find( item );
-   if( found == transfer_->items.end() ) return true;
-   if( found->second == Transfer::changedHere && !isFinal_ ) return false;
-   transfer_->items.erase( found );
-   return true;
-}
-
 void Receiver::applyMarker( In & in ) {
    AttributeId id = in.nextint();
    U8 marker = in.nextU8();
@@ -368,8 +348,8 @@ void Receiver::applyMarker( In & in ) {
    if( p == KivType::notLogged || marker > static_cast< U8 >( Marker::commit ) )
       throw AttrLogRecordException( "a transaction marker for no attribute" );
    needWritable();
-   if( marker == static_cast< U8 >( Marker::abort ) )
-      std::erase_if( pieces_, [ & ]( auto const & piece ) { return piece.first.place == p; } );
+   if( marker == static_cast< U8 >( Marker::abort ) && pieces_ )
+      std::erase_if( *pieces_, [ & ]( auto const & piece ) { return piece.first.place == p; } );
    if( !attribute( p ).isCollection() ) return;
    if( marker == static_cast< U8 >( Marker::begin ) ) noteMembers( p );
    if( marker != static_cast< U8 >( Marker::commit ) ) return;
@@ -392,13 +372,13 @@ void Receiver::applySyncMode( In & in ) {
       return;
    }
    // Of what has just been announced it is known already what an older copy holds.
-   if( !transfer_ || transfer_->root != &self_ )
-      expect( self_, self_.out_->demuxer()->asNew( self_.entity_ ) );
+   if( !transfer_ || transfer_->root != &self_ ) expect( self_, true );
    transfer_->mounted = mode == static_cast< U32 >( SyncMode::mounted );
    if( transfer_->mounted && demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
 }
 
-void Receiver::applyDue( In & in ) {
+// An item is to be sent; or it is on its way, though not in this transfer.
+void Receiver::applyDue( In & in, bool fromPeer ) {
    AttributeId id = in.nextint();
    Place p = self_.type_.place( id );
    if( p == KivType::notLogged ) throw AttrLogRecordException( "no attribute is due" );
@@ -406,7 +386,9 @@ void Receiver::applyDue( In & in ) {
        !in.rest().empty() ) {
       Item item = itemIn( p, in, true );
       in.needEnd();
-      return self_.sender_.due( item );
+      if( !fromPeer ) self_.sender_.due( item );
+      else if( transfer_ ) transfer_->items.erase( item );
+      return;
    }
    // One of them, which may be back on the stream already.
    Members const & all = members( p );
@@ -418,12 +400,14 @@ void Receiver::applyDue( In & in ) {
 // False while more is to come. Of a value that came in several records, "whole" holds what "in"
 // reads from then on.
 bool Receiver::isComplete( Item const & item, In & in, std::string & whole ) {
-   auto begun = pieces_.extract( item );
+   if( !isFull_ && !pieces_ ) return true;
+   if( !pieces_ ) pieces_ = std::make_unique< Pieces >();
+   auto begun = pieces_->extract( item );
    if( !isFull_ && !begun ) return true;
    if( begun ) whole = std::move( begun.mapped() );
    whole += in.rest();
    if( whole.size() > maxValue ) throw AttrLogRecordException( "a value that is too long" );
-   if( isFull_ ) pieces_[ item ] = std::move( whole );
+   if( isFull_ ) ( *pieces_ )[ item ] = std::move( whole );
    else in = In( whole, self_.out_->demuxer() );
    return !isFull_;
 }

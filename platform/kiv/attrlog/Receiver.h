@@ -17,11 +17,11 @@ public:
    // Of a change here: whether it is the one that is being applied, which does not go back.
    bool isEcho( Item const & );
 
-   // The peer's state of this entity is on its way, with all that belongs to "root". If this is an
-   // older copy, "fresh" is what the peer has announced: the arguments that can be set are taken
-   // from there, and what else the copy holds and the peer does not name is set back in the end.
-   // What is changed here meanwhile is newer than the value on its way, and stays.
-   void expect( Adapter & root, Ptr< Entity > const & fresh );
+   // The peer's state of this entity is on its way, with all that belongs to "root". What an older
+   // copy holds is set back in the end, unless the peer names it or it has changed here.
+   void expect( Adapter & root, bool isOlder );
+   // Null when no state is on its way.
+   Adapter * transferRoot() const { return transfer_ ? transfer_->root : nullptr; }
    // The entity has left the stream.
    void clear();
 
@@ -30,14 +30,10 @@ private:
       Adapter * root = nullptr; // none when only a collection is in transfer
       bool mounted = false;
       std::vector< Ptr< Adapter > > below; // of a root: whose state comes with it
-      enum Origin { olderCopy, changedHere };
-      std::map< Item, Origin > items;
+      std::set< Item > items; // that are to be set back
    };
-   // The one change that is being applied.
-   struct Echo {
-      enum { none, expected, heard, changedAgain } state = none;
-      Item item{};
-   };
+   enum class Echo : U8 { expected, heard, changedAgain };
+   using Pieces = std::map< Item, std::string >;
 
    Attribute const & attribute( Place ) const;
    Members & members( Place ) const;
@@ -45,17 +41,18 @@ private:
    Item itemIn( Place, In &, bool removed ) const;
    void needWritable() const;
 
-   template< class F > void applying( Item const &, F change );
+   template< class F > void applying( Item const &, In const &, F change );
    void applyValue( Item const &, In & );
    void applyReference( Item const &, In & );
    void applyRemoval( Item const &, In & );
    void applyOwnedMember( Place, In &, std::size_t behindKey );
    void applyMarker( In & );
    void applySyncMode( In & );
-   void applyDue( In & );
+   void applyDue( In &, bool fromPeer );
    bool setBack( Item const &, Entity const & fresh );
 
    Transfer & transfer();
+   void note( Item const & );
    void noteMembers( Place );
    void sweep( Place first, Place last );
    void settle();
@@ -67,9 +64,10 @@ private:
    bool isFull_ = false; // the record at hand: its value goes on in the next one
    bool isFinal_ = false; // the record at hand: it is not to be answered
    AttributeId kept_ = 0; // whose next record is such a one
-   Echo echo_;
+   Item const * applied_ = nullptr; // the one change that is being applied,
+   Echo echo_ = Echo::expected; // and what has been heard of it
    std::unique_ptr< Transfer > transfer_;
-   std::map< Item, std::string > pieces_; // of values that have come in part
+   std::unique_ptr< Pieces > pieces_; // of values that have come in part
 };
 
 } // namespace Kiv::NboAttrLog

@@ -19,6 +19,7 @@ bool Record::commit() {
    write( out_, U8( 3 ) );
    std::size_t size = out_.buffer().size() - start_;
    committed_ = size <= maxRecord;
+   if( committed_ ) out_.recordsInc();
    U32 length = networkOrder( static_cast< U32 >( size - sizeof( U32 ) ) );
    std::memcpy( out_.buffer().data() + start_, &length, sizeof length );
    return committed_;

@@ -29,8 +29,9 @@ inline constexpr AttributeId syncMode = 135; // of an entity's whole state: see 
 inline constexpr AttributeId orphan = 136; // announces an entity without a parent on the stream
 inline constexpr AttributeId marker = 137; // of a collection's transfer
 inline constexpr AttributeId due = 138; // an attribute, or its member, is to be sent once more
-inline constexpr AttributeId unmade = 139; // the entity was announced to an owner that had ended
 inline constexpr AttributeId kept = 140; // the next record of the attribute is not to be answered
+inline constexpr AttributeId read = 141; // how many of the peer's records had been read by then
+inline constexpr AttributeId later = 142; // an attribute, or its member, follows when it can
 inline constexpr AttributeId wrapped = 144; // a member record behind a prefix to pass over
 } // namespace Control
 
@@ -52,7 +53,7 @@ inline constexpr std::size_t maxRecord = 1 << 15;
 inline constexpr std::size_t maxPayload = maxRecord - 28;
 // The longest value, and the longest key.
 inline constexpr std::size_t maxValue = 1 << 24;
-inline constexpr std::size_t maxKey = maxPayload / 2;
+inline constexpr std::size_t maxKey = maxPayload - 1024;
 
 inline void writeId( Out & out, EntityId id ) {
    write( out, static_cast< U32 >( id ) );

@@ -21,14 +21,14 @@ Attribute const & Sender::attribute( Place p ) const { return *self_.type_.logge
 // --- what is due
 
 void Sender::changed( Item const & item ) {
+   if( offer_.state == Offer::due ) return; // it goes with the rest
    Attribute const & a = attribute( item.place );
-   // It goes with the rest, which leaves out what has been announced.
-   if( offer_.state == Offer::due && !self_.type_.info.arguments.has( a.name ) ) return;
    if( self_.flags_ & Adapter::readOnly && !a.isSetByReaders ) {
       demuxer().tell( self_.id_, Control::due, a.id, item.key.bytes );
       throw ReadOnlyException( std::string( a.name ) + " is read-only on this stream" );
    }
-   bool mustWait = isMarked( item.place ) || self_.muted() || self_.flags_ & Adapter::queueAlways ||
+   bool mustWait = !self_.id_ || isMarked( item.place ) || self_.muted() ||
+                   self_.flags_ & Adapter::queueAlways ||
                    !( self_.flags_ & Adapter::onDemand || demuxer().idle() );
    if( mustWait || send( item ) == Sent::noRoom ) due( item );
 }
@@ -40,8 +40,11 @@ void Sender::due( Item const & item ) {
       CollectionOut & c = flow().collections[ item.place ];
       c.dirty[ item.key ] |= !members.has( item.key );
       if( c.dirty.size() > enoughChanges( members ) ) {
-         c.dirty.clear();
+         std::erase_if( c.dirty, [ & ]( auto const & change ) {
+            return !change.second || !members.has( change.first );
+         } );
          c.transfer = CollectionOut::due;
+         c.isNew = false;
       }
    }
    demuxer().schedule( self_ );
@@ -80,19 +83,68 @@ Sender::Flow & Sender::flow() {
    return *flow_;
 }
 
-// Marks what the peer does not have with the announcement alone; with "whole", every collection.
+// Marks what the peer does not have with the announcement alone. With "whole", the peer may hold an
+// older copy.
 void Sender::markState( bool whole ) {
    Entity const & entity = self_.entity_;
    Ptr< Entity > fresh = demuxer().asNew( entity );
    for( Place p = 0; p < self_.type_.logged.size(); ++p ) {
       Attribute const & a = attribute( p );
       if( !a.isCollection() ) {
-         if( !a.same( entity, *fresh ) ) flow().due.set( p );
+         // the peer's may have been made already, from other arguments that can be set
+         if( self_.type_.info.arguments.has( a.name ) || !a.same( entity, *fresh ) )
+            flow().due.set( p );
       } else if( whole || entity.members( a ).size() || fresh->members( a ).size() ) {
          flow().due.set( p );
-         flow().collections[ p ].transfer = CollectionOut::due;
+         CollectionOut & c = flow().collections[ p ];
+         c.isNew = !whole;
+         c.transfer = whole ? CollectionOut::due : CollectionOut::open;
+         Members const & first = fresh->members( a );
+         for( LogKey key = first.after( {} ); key; key = first.after( key ) )
+            if( !entity.members( a ).has( key ) ) c.dirty[ key ];
       }
    }
+}
+
+// --- what the peer has not read yet
+
+void Sender::wrote( Item const & item, bool isRemoval ) {
+   if( self_.isOffered_ ) return;
+   Unread & unread = unread_[ item ];
+   unread.change = out().records();
+   if( isRemoval ) unread.removal = unread.change;
+   demuxer().awaitReading( self_, item );
+}
+
+void Sender::wasRead( Item const & item, U64 record ) {
+   auto found = unread_.find( item );
+   if( found != unread_.end() && found->second.change <= record ) unread_.erase( found );
+}
+
+bool Sender::isNewer( Item const & item ) const {
+   if( self_.isOffered_ ) return false;
+   if( unread_.contains( item ) || awaits_.contains( item ) ) return true;
+   if( !flow_ || !item.key ) return isMarked( item.place );
+   auto c = flow_->collections.find( item.place );
+   return c != flow_->collections.end() &&
+          ( c->second.transfer || c->second.dirty.contains( item.key ) );
+}
+
+bool Sender::hasRemoved( Item const & item ) const {
+   if( self_.isOffered_ ) return false;
+   if( auto u = unread_.find( item );
+       u != unread_.end() && demuxer().isUnread( u->second.removal ) )
+      return true;
+   if( !flow_ ) return false;
+   auto c = flow_->collections.find( item.place );
+   if( c == flow_->collections.end() ) return false;
+   auto dirty = c->second.dirty.find( item.key );
+   return dirty != c->second.dirty.end() &&
+          ( dirty->second || !self_.entity_.members( attribute( item.place ) ).has( item.key ) );
+}
+
+void Sender::repeat() {
+   for( auto const & [ item, record ] : std::exchange( unread_, {} ) ) due( item );
 }
 
 // --- entities that records must name
@@ -115,6 +167,10 @@ bool Sender::awaits( Place p ) const {
 }
 
 void Sender::appeared() {
+   // What the peer has announced is no more offered to it; if the program has mounted it, the
+   // peer's program still hears of that.
+   if( self_.id_ & ofPeer && offer_.state == Offer::due && std::exchange( offer_, {} ).mounted )
+      offer( true );
    for( auto const & [ sender, item ] : std::exchange( awaitedBy_, {} ) ) {
       sender->awaits_.erase( item );
       sender->due( item );
@@ -123,6 +179,7 @@ void Sender::appeared() {
 
 void Sender::clear() {
    flow_.reset();
+   unread_.clear();
    offer_ = {};
    while( !awaits_.empty() ) forget( Item( awaits_.begin()->first ) );
 }
@@ -148,14 +205,22 @@ void Sender::followReferences() {
    }
 }
 
-// An entity with an owner comes with it, when that is offered, and one that the peer is about to
-// offer comes from there. What a new entity is made from cannot wait for an owner.
-Sender::Sent Sender::reach( Item const & item, Entity const & entity, bool isArgument ) {
+// An entity comes with its owner, if that is offered, else by itself once all offers have been
+// sent: announced at once, it would not be taken for the one that an older copy of its owner has.
+// What the peer is about to offer comes from there.
+Sender::Sent Sender::reach( Item const & item, Entity const & entity ) {
    Adapter & target = demuxer().adapterOf( entity );
    if( target.id_ ) return Sent::written;
+   if( !Demuxer::canTravel( entity ) ) {
+      trace( 0, "send", self_.entity_.fullName(), '.',
+             item.place == wholeEntity ? "" : attribute( item.place ).name, ": no peer can know ",
+             entity.fullName(), ", whose type ", entity.info().name, " no module lists" );
+      return Sent::never;
+   }
+   if( !target.isOnStream() && !target.sender_.isAwaited() )
+      target.flags_ = self_.flags_ & Adapter::notificationBitMask();
    await( item, target.sender_ );
-   if( ( isArgument || !entity.parent() ) && !demuxer().isExpected( entity ) )
-      demuxer().announceLater( target );
+   if( !target.isExpected_ ) demuxer().announceLater( target );
    return Sent::awaits;
 }
 
@@ -163,7 +228,7 @@ Sender::Sent Sender::reachArguments( Item const & item, Entity const & entity ) 
    for( Attribute const * a : entity.info().type()->madeFrom ) {
       Entity const * needed = a->reference ? a->reference( entity ) : nullptr;
       if( !needed ) continue;
-      if( Sent s = reach( item, *needed, true ); s != Sent::written ) return s;
+      if( reach( item, *needed ) == Sent::awaits ) return Sent::awaits;
    }
    return Sent::written;
 }
@@ -176,8 +241,8 @@ bool Sender::pass() {
       if( Sent s = announce(); s != Sent::written ) return s != Sent::noRoom;
    if( self_.muted() ) return true; // the rest stays until output is on again
    if( offer_.state == Offer::due ) {
-      SyncMode mode = offer_.mounted ? SyncMode::mounted : SyncMode::referred;
-      if( sendSyncMode( mode ) == Sent::noRoom ) return false;
+      if( !hasRoom() ) return false;
+      tellSyncMode( offer_.mounted ? SyncMode::mounted : SyncMode::referred );
       offer_.state = Offer::open;
       markState( true );
    }
@@ -202,15 +267,15 @@ bool Sender::pass() {
 
 bool Sender::settle() {
    if( !pass() ) return false;
-   if( self_.muted() ) return true;
-   while( flow_ ) {
-      auto & collections = flow_->collections;
-      if( sendMarker( collections.begin()->first, Marker::commit ) == Sent::noRoom ) return false;
-      collections.erase( collections.begin() );
-      if( collections.empty() ) flow_.reset();
-   }
+   if( self_.muted() || ( !flow_ && offer_.state != Offer::open ) ) return true;
+   if( !hasRoom() ) return false;
+   // The peer keeps what it has where something is still to come.
+   for( auto const & [ item, other ] : awaits_ ) tellLater( item );
+   if( flow_ )
+      for( auto const & [ p, collection ] : flow_->collections ) tellMarker( p, Marker::commit );
+   flow_.reset();
    if( offer_.state == Offer::open ) {
-      if( sendSyncMode( SyncMode::complete ) == Sent::noRoom ) return false;
+      tellSyncMode( SyncMode::complete );
       offer_.state = Offer::sent;
    }
    return true;
@@ -218,31 +283,38 @@ bool Sender::settle() {
 
 Sender::Sent Sender::sendCollection( Place p, CollectionOut & c ) {
    Members const & members = self_.entity_.members( attribute( p ) );
+   // A member that was removed and made anew is another one.
+   auto sendMember = [ & ]( LogKey const & key ) {
+      auto change = c.dirty.find( key );
+      if( change != c.dirty.end() && change->second && members.has( key ) ) {
+         if( sendRemoval( { p, key } ) == Sent::noRoom ) return false;
+         change->second = false;
+      }
+      return send( { p, key } ) != Sent::noRoom;
+   };
    if( c.transfer == CollectionOut::due ) {
-      if( sendMarker( p, Marker::begin ) == Sent::noRoom ) return Sent::noRoom;
+      if( !hasRoom() ) return Sent::noRoom;
+      tellMarker( p, Marker::begin );
       c.transfer = CollectionOut::open;
       c.last = {};
    }
    if( c.transfer == CollectionOut::open ) {
       while( LogKey key = members.after( c.last ) ) {
-         if( send( { p, key } ) == Sent::noRoom ) return Sent::noRoom;
+         if( !sendMember( key ) ) return Sent::noRoom;
          c.dirty.erase( key );
          c.last = std::move( key );
       }
       c.transfer = CollectionOut::passed;
    }
    while( !c.dirty.empty() ) {
-      auto & [ key, removedFirst ] = *c.dirty.begin();
-      if( removedFirst && members.has( key ) ) {
-         if( sendRemoval( { p, key } ) == Sent::noRoom ) return Sent::noRoom;
-         removedFirst = false;
-      }
-      if( send( { p, key } ) == Sent::noRoom ) return Sent::noRoom;
+      if( !sendMember( c.dirty.begin()->first ) ) return Sent::noRoom;
       c.dirty.erase( c.dirty.begin() );
    }
-   // The peer would drop what is still to come.
-   if( c.transfer == CollectionOut::passed && !awaits( p ) ) {
-      if( sendMarker( p, Marker::commit ) == Sent::noRoom ) return Sent::noRoom;
+   if( c.isNew ) {
+      c.transfer = CollectionOut::none;
+   } else if( c.transfer == CollectionOut::passed && !awaits( p ) ) { // it would drop the rest
+      if( !hasRoom() ) return Sent::noRoom;
+      tellMarker( p, Marker::commit );
       c.transfer = CollectionOut::none;
    }
    return Sent::written;
@@ -256,9 +328,16 @@ Sender::Sent Sender::tooLong( AttributeId id ) const {
    return Sent::never;
 }
 
+// What the peer reads next is newer than its own changes that have been read here.
+bool Sender::hasRoom() {
+   if( !out().hasSufficientBuffer() ) return false;
+   if( self_.isOffered_ ) demuxer().tellRead();
+   return true;
+}
+
 template< class F >
 Sender::Sent Sender::write( AttributeId id, F payload, U8 fixedLength, U32 announcementWord ) {
-   if( !out().hasSufficientBuffer() ) return Sent::noRoom;
+   if( !hasRoom() ) return Sent::noRoom;
    Record record( out(), id == Control::orphan ? orphanId : self_.id_, id, fixedLength,
                   announcementWord );
    payload();
@@ -268,17 +347,19 @@ Sender::Sent Sender::write( AttributeId id, F payload, U8 fixedLength, U32 annou
 Sender::Sent Sender::send( Item const & item ) {
    if( !awaits_.empty() ) forget( item );
    Attribute const & a = attribute( item.place );
-   if( a.holds == Holds::value ) return sendValue( a, {} );
+   if( a.holds == Holds::value ) return sendValue( item );
    if( a.holds == Holds::reference ) return sendReference( item, a.reference( self_.entity_ ) );
    Members const & members = self_.entity_.members( a );
    if( !members.has( item.key ) ) return sendRemoval( item );
-   if( a.holds == Holds::values ) return sendValue( a, item.key );
+   if( a.holds == Holds::values ) return sendValue( item );
    Entity * member = members.entityAt( item.key );
    return a.owns() ? sendOwned( item, *member ) : sendReference( item, member );
 }
 
-Sender::Sent Sender::sendValue( Attribute const & a, LogKey const & key ) {
-   if( !out().hasSufficientBuffer() ) return Sent::noRoom;
+Sender::Sent Sender::sendValue( Item const & item ) {
+   if( !hasRoom() ) return Sent::noRoom;
+   Attribute const & a = attribute( item.place );
+   LogKey const & key = item.key;
    Buffer & buffer = out().buffer();
    std::string value; // one that does not fit
    {
@@ -289,6 +370,7 @@ Sender::Sent Sender::sendValue( Attribute const & a, LogKey const & key ) {
       else a.encode( self_.entity_, out() );
       if( buffer.size() - payload < maxPayload ) {
          record.commit();
+         wrote( item );
          return Sent::written;
       }
       value = buffer.view().substr( payload + key.bytes.size() );
@@ -301,17 +383,24 @@ Sender::Sent Sender::sendValue( Attribute const & a, LogKey const & key ) {
       buffer.append( std::string_view( value ).substr( at, piece ) );
       record.commit();
    }
+   wrote( item );
    return Sent::written;
 }
 
 Sender::Sent Sender::sendReference( Item const & item, Entity const * entity ) {
-   if( entity )
-      if( Sent s = reach( item, *entity ); s != Sent::written ) return s;
    Attribute const & a = attribute( item.place );
-   return write( a.id, [ & ] {
+   if( entity ) {
+      Sent s = reach( item, *entity );
+      if( s == Sent::awaits ) return s;
+      if( s == Sent::never && item.key ) return sendRemoval( item );
+      if( s == Sent::never ) entity = nullptr;
+   }
+   Sent s = write( a.id, [ & ] {
       if( a.holds == Holds::keyedReferences ) out().buffer().append( item.key.bytes );
       writeId( out(), entity ? Adapter::find( *entity, out() )->id_ : noId );
    } );
+   if( s == Sent::written ) wrote( item );
+   return s;
 }
 
 Sender::Sent Sender::sendOwned( Item const & item, Entity & member ) {
@@ -325,44 +414,59 @@ Sender::Sent Sender::sendOwned( Item const & item, Entity & member ) {
          writeId( out(), id );
       },
       0, announcement );
+   if( s == Sent::written ) wrote( item );
    if( s != Sent::written || adapter.id_ ) return s;
    if( !adapter.sender_.isMounted() )
       adapter.flags_ = self_.flags_ & Adapter::notificationBitMask();
+   adapter.isOffered_ = self_.isOffered_;
    if( self_.transfer_ == demuxer().transfer() ) adapter.transfer_ = self_.transfer_;
    adapter.sender_.announced( id );
    return s;
 }
 
 Sender::Sent Sender::sendRemoval( Item const & item ) {
-   return write( -attribute( item.place ).id, [ & ] { out().buffer().append( item.key.bytes ); } );
+   Sent s =
+      write( -attribute( item.place ).id, [ & ] { out().buffer().append( item.key.bytes ); } );
+   if( s == Sent::written ) wrote( item, true );
+   return s;
 }
 
-Sender::Sent Sender::sendMarker( Place p, Marker marker ) {
-   return write( Control::marker, [ & ] {
-      NboAttrLog::write( out(), attribute( p ).id );
-      NboAttrLog::write( out(), static_cast< U8 >( marker ) );
-   } );
+void Sender::tellMarker( Place p, Marker marker ) {
+   Record record( out(), self_.id_, Control::marker );
+   NboAttrLog::write( out(), attribute( p ).id );
+   NboAttrLog::write( out(), static_cast< U8 >( marker ) );
+   record.commit();
 }
 
-Sender::Sent Sender::sendSyncMode( SyncMode mode ) {
-   auto payload = [ & ] { NboAttrLog::write( out(), static_cast< U32 >( mode ) ); };
-   return write( Control::syncMode, payload, sizeof( U32 ) );
+void Sender::tellSyncMode( SyncMode mode ) {
+   Record record( out(), self_.id_, Control::syncMode, sizeof( U32 ) );
+   NboAttrLog::write( out(), static_cast< U32 >( mode ) );
+   record.commit();
 }
 
-// The entity is on the stream from now on, and its state follows at once.
+void Sender::tellLater( Item const & item ) {
+   Record record( out(), self_.id_, Control::later );
+   NboAttrLog::write( out(), attribute( item.place ).id );
+   out().buffer().append( item.key.bytes );
+   record.commit();
+}
+
 void Sender::announced( EntityId id ) {
    demuxer().bind( self_, id );
-   if( !offer_.state ) markState( false );
+   if( offer_.state != Offer::due ) markState( false );
    if( !pass() ) demuxer().schedule( self_ );
 }
 
+// Has the owner announce this entity, if that is on the stream itself.
 bool Sender::comesWithOwner() {
    Entity & entity = self_.entity_;
-   Ptr< Entity > owner = entity.parent();
+   Entity * owner = entity.owner();
    Adapter * adapter = owner ? Adapter::find( *owner, out() ) : nullptr;
-   Attribute const * a = owner ? owner->info().attribute( entity.parentAttrId() ) : nullptr;
-   if( !adapter || !adapter->id_ || !a || !a->isLogged || !a->owns() ) return false;
-   adapter->sender_.due( { adapter->type_.place( a->id ), owner->members( *a ).keyOf( entity ) } );
+   if( !adapter || !adapter->id_ ) return false;
+   Place p = adapter->type_.place( entity.parentAttrId() );
+   if( p == KivType::notLogged ) return false;
+   Members const & members = owner->members( *adapter->type_.logged[ p ] );
+   adapter->sender_.due( { p, members.keyOf( entity ) } );
    return true;
 }
 
@@ -391,6 +495,7 @@ Sender::Sent Sender::announce() {
       writeId( out(), id );
    } );
    if( s != Sent::written ) return s;
+   self_.isOffered_ = true;
    if( !offer_.state ) offer( false );
    demuxer().bind( self_, id );
    return s;

@@ -39,6 +39,10 @@ public:
    void offer( bool mounted );
    bool isMounted() const { return offer_.state && offer_.mounted; }
 
+   // The entity is on the stream from now on, under that identifier. What the peer does not know of
+   // it follows at once.
+   void announced( EntityId );
+
    // Output is on again.
    void resume();
    // Whether something is to be sent as soon as there is room.
@@ -48,8 +52,16 @@ public:
    // Ends the transfers, when all that belongs to them has been sent; false when there is no room.
    bool settle();
 
-   // Has the owner announce this entity, if that is on the stream itself.
-   bool comesWithOwner();
+   // Of a copy: whether it has the item from this end, which the peer had not read when it sent
+   // what arrives now. The end that offers an entity takes what comes.
+   bool isNewer( Item const & ) const;
+   // The same of a member's removal.
+   bool hasRemoved( Item const & ) const;
+   // The peer has read that record about the item.
+   void wasRead( Item const &, U64 record );
+   // What the peer may not have read is due again.
+   void repeat();
+
    // Records wait for this entity to appear on the stream.
    bool isAwaited() const { return !awaitedBy_.empty(); }
    void appeared();
@@ -75,6 +87,7 @@ private:
    // What is still to be sent of a collection.
    struct CollectionOut {
       enum : U8 { none, due, open, passed } transfer = none; // of the whole of it
+      bool isNew = false; // to the peer, which has nothing there that might have to go
       LogKey last; // that the transfer has passed
       std::map< LogKey, bool > dirty; // whether the peer's member goes first
    };
@@ -91,29 +104,38 @@ private:
    bool isMarked( Place p ) const { return flow_ && flow_->due[ p ]; }
    void markState( bool whole );
 
-   Sent reach( Item const &, Entity const &, bool isArgument = false );
+   Sent reach( Item const &, Entity const & );
    Sent reachArguments( Item const &, Entity const & );
    void await( Item const &, Sender & );
    void forget( Item const & );
    bool awaits( Place ) const;
 
+   bool comesWithOwner();
    Sent announce();
-   void announced( EntityId );
    Sent send( Item const & );
    Sent sendCollection( Place, CollectionOut & );
+   bool hasRoom();
    template< class F >
    Sent write( AttributeId, F payload, U8 fixedLength = 0, U32 announcementWord = 0 );
-   Sent sendValue( Attribute const &, LogKey const & );
+   void wrote( Item const &, bool isRemoval = false );
+   Sent sendValue( Item const & );
    Sent sendReference( Item const &, Entity const * );
    Sent sendOwned( Item const &, Entity & member );
    Sent sendRemoval( Item const & );
-   Sent sendMarker( Place, Marker );
-   Sent sendSyncMode( SyncMode );
+   // These do not ask for room.
+   void tellMarker( Place, Marker );
+   void tellSyncMode( SyncMode );
+   void tellLater( Item const & );
    Sent tooLong( AttributeId ) const;
 
    Adapter & self_;
    Offer offer_;
    std::unique_ptr< Flow > flow_; // while something is due
+   // The last records about items of a copy, until the peer has read them.
+   struct Unread {
+      U64 change = 0, removal = 0;
+   };
+   std::map< Item, Unread > unread_;
    std::map< Item, Sender * > awaits_;
    std::set< std::pair< Sender *, Item > > awaitedBy_;
 };

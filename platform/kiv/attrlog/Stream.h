@@ -56,10 +56,15 @@ public:
    bool hasSufficientBuffer() const { return buffer_.size() < limit_; }
    void limitIs( std::size_t bytes ) { limit_ = std::max< std::size_t >( bytes, 1 ); }
 
+   // How many records have been written.
+   U64 records() const { return records_; }
+   void recordsInc() { ++records_; }
+
 private:
    Buffer buffer_;
    Demuxer * demuxer_;
    std::size_t limit_ = 1 << 16;
+   U64 records_ = 0;
 };
 
 // Reads one record or less; running past its end is an error.
@@ -70,9 +75,12 @@ public:
 
    std::string_view rest() const { return rest_; }
    // Everything must have been read: a reader asks before it changes anything.
-   void needEnd() const {
+   void needEnd() {
       if( !rest_.empty() ) throwLeftOver();
+      isRead_ = true;
    }
+   // Whether that has been so: all that is wrong from then on is not the record's fault.
+   bool isRead() const { return isRead_; }
    std::string_view nextBytes( std::size_t n ) {
       if( n > rest_.size() ) throwPrematureEnd();
       std::string_view bytes = rest_.substr( 0, n );
@@ -104,6 +112,7 @@ private:
 
    std::string_view rest_;
    Demuxer * demuxer_;
+   bool isRead_ = false;
 };
 
 template< Number T > void write( Out & out, T number ) {

@@ -1,0 +1,197 @@
+// What one side holds, no other side takes away: members that both ends make, and what one has
+// changed while the other's state is on its way. Each case is tried with the bytes cut anywhere.
+#include "Link.h"
+
+#include <gmock/gmock.h>
+
+using namespace Interface;
+using namespace Kiv;
+using NboAttrLog::Comparison, NboAttrLog::Demuxer, NboAttrLog::Link, NboAttrLog::TwoProcesses;
+using testing::ElementsAre, testing::IsEmpty;
+
+namespace {
+
+struct Heard : PtrInterface::NotifieeConst {
+   explicit Heard( Ptr< Entity > const & entity ) { notifierIs( entity ); }
+   void changed( Entity &, Attribute const & attribute, void const * ) override {
+      names.push_back( std::string( attribute.name ) );
+      if( react ) react();
+   }
+   std::vector< std::string > names;
+   std::function< void() > react;
+};
+
+class AttrLogOwnership : public TwoProcesses {
+protected:
+   // A new connection, on which that much of what A offers has arrived.
+   void offerInPart( Ptr< Entity > const & entity, std::size_t cut ) {
+      a().mount( entity );
+      if( cut ) link->pass( Link::a, cut );
+   }
+   // Changes cross in both directions, and the objects are those.
+   void expectOne( Ptr< EthPhyIntfConfig > const & port, Ptr< EthPhyIntfConfig > const & copy ) {
+      port->mtuIs( port->mtu() + 1 );
+      link->drain();
+      EXPECT_EQ( copy->mtu(), port->mtu() );
+      copy->mtuIs( port->mtu() + 1 );
+      link->drain();
+      EXPECT_EQ( copy->mtu(), port->mtu() );
+   }
+};
+
+TEST_F( AttrLogOwnership, aLookupChangesNothingAndWhatIsSetArrives ) {
+   for( std::size_t cut = 0; cut < 400; cut += 7 )
+      for( U32 set : { 0, 1500 } ) {
+         SCOPED_TRACE( testing::Message() << cut << " set " << set );
+         connect();
+         Ptr ports = new EthPhyIntfConfigDir( "ports" );
+         Ptr port = ports->intfConfigIs( "Ethernet1" );
+         port->l2MtuIs( 9000 );
+         port->requestorIs( "daemon", true );
+         Ptr< EthPhyIntfConfigDir > copies;
+         Ptr< EthPhyIntfConfig > copy;
+         b().onEntity = [ & ]( auto const & entity ) {
+            copies = ptrCast< EthPhyIntfConfigDir >( entity );
+            copy = copies->intfConfigIs( "Ethernet1" ); // to look it up
+            if( set ) copy->l2MtuIs( set ), copy->requestorIs( "client", true );
+         };
+         offerInPart( ports, cut );
+         link->drain();
+         expectEqual( { { ports, copies } } );
+         EXPECT_EQ( ports->intfConfig( "Ethernet1" ), port );
+         EXPECT_EQ( copies->intfConfig( "Ethernet1" ), copy );
+         EXPECT_EQ( port->l2Mtu(), set ? set : 9000 );
+         EXPECT_EQ( port->requestor().size(), set ? 2 : 1 );
+         expectOne( port, copy );
+      }
+}
+
+TEST_F( AttrLogOwnership, whatBothEndsMakeIsOne ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr copies = offer( ports );
+   for( bool first : { false, true } )
+      for( std::size_t cut = 0; cut < 120; cut += 7 ) {
+         SCOPED_TRACE( cut );
+         std::string name = "Ethernet" + std::to_string( 1 + cut );
+         Ptr port = ports->intfConfigIs( name ), copy = copies->intfConfigIs( name );
+         port->l2MtuIs( 1500 );
+         copy->descriptionIs( "uplink" );
+         link->pass( first ? Link::a : Link::b, cut );
+         expectEqual( { { ports, copies } } );
+         EXPECT_EQ( ports->intfConfig( name ), port );
+         EXPECT_EQ( copies->intfConfig( name ), copy );
+         EXPECT_EQ( port->description(), "uplink" );
+         EXPECT_EQ( copy->l2Mtu(), 1500 );
+         expectOne( port, copy );
+         ports->intfConfigDel( name );
+         expectEqual( { { ports, copies } } );
+         EXPECT_EQ( copies->intfConfig().size(), 0 );
+      }
+}
+
+// It is made anew at one end while the other one looks it up.
+TEST_F( AttrLogOwnership, whatIsMadeAnewHasNoOldState ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr copies = offer( ports );
+   for( Link::Side side : { Link::a, Link::b } )
+      for( std::size_t cut = 0; cut < 200; cut += 7 ) {
+         SCOPED_TRACE( cut );
+         Ptr here = side == Link::a ? ports : copies, there = side == Link::a ? copies : ports;
+         Ptr before = here->intfConfigIs( "Ethernet1" );
+         before->l2MtuIs( 9000 );
+         link->drain();
+         Ptr beforeThere = there->intfConfig( "Ethernet1" );
+         here->intfConfigDel( "Ethernet1" );
+         here->intfConfigIs( "Ethernet1" )->mtuIs( 1400 );
+         link->pass( side, cut );
+         there->intfConfigIs( "Ethernet1" );
+         expectEqual( { { ports, copies } } );
+         EXPECT_EQ( there->intfConfig( "Ethernet1" )->l2Mtu(), 0 );
+         EXPECT_EQ( there->intfConfig( "Ethernet1" )->mtu(), 1400 );
+         before->l2MtuIs( 7000 ); // still held on both sides, and one
+         link->drain();
+         EXPECT_EQ( beforeThere->l2Mtu(), 7000 );
+      }
+}
+
+TEST_F( AttrLogOwnership, aSingleChildIsReplacedInOneStep ) {
+   Ptr counters = new AllEthIntfCounterDir( "counters" );
+   counters->shmemManIs( "shm", "base", 4096 );
+   Ptr copies = offer( counters );
+   for( Link::Side side : { Link::a, Link::b } ) {
+      SCOPED_TRACE( side );
+      Ptr here = side == Link::a ? counters : copies, there = side == Link::a ? copies : counters;
+      Ptr heard = new Heard( there );
+      heard->react = [ & ] { EXPECT_TRUE( there->shmemMan() ); };
+      Ptr made = here->shmemManIs( "shm", "base", 8192 * ( 1 + side ) );
+      expectEqual( { { counters, copies } } );
+      EXPECT_EQ( here->shmemMan(), made );
+      EXPECT_THAT( heard->names, ElementsAre( "shmemMan" ) );
+   }
+}
+
+// A client that comes back changes its copies before all has arrived. Nobody hears of more than
+// that.
+TEST_F( AttrLogOwnership, whatACopyChangesDuringATransferStays ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr refs = new AllEthPhyIntfConfigDir( "refs" );
+   Ptr copies = offer( ports );
+   Ptr refCopies = offer( refs );
+   for( std::size_t cut = 0; cut < 900; cut += 13 ) {
+      SCOPED_TRACE( cut );
+      for( char const * name : { "Ethernet1", "Ethernet2" } )
+         refs->intfConfigIs( ports->intfConfigIs( name ) );
+      ports->intfConfig( "Ethernet2" )->l2MtuIs( 9000 );
+      link->drain();
+      connect();
+      b().takeUp( refCopies );
+      b().takeUp( copies );
+      a().mount( refs );
+      a().mount( ports );
+      for( std::size_t passed = 0; passed < cut; ) {
+         std::size_t n = link->pass( Link::a, cut - passed );
+         if( !n ) break;
+         passed += n;
+      }
+      Ptr heard = new Heard( refCopies );
+      refCopies->intfConfigDel( "Ethernet1" );
+      copies->intfConfig( "Ethernet2" )->l2MtuIs( cut );
+      expectEqual( { { ports, copies }, { refs, refCopies } } );
+      EXPECT_EQ( refs->intfConfig().size(), 1 );
+      EXPECT_EQ( ports->intfConfig( "Ethernet2" )->l2Mtu(), cut );
+      EXPECT_THAT( heard->names, ElementsAre( "intfConfig" ) );
+   }
+}
+
+// A offers, B passes it on to C, which alone writes; A starts again at any moment.
+TEST_F( AttrLogOwnership, aWriterBehindABrokerLosesNothing ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   ports->intfConfigIs( "Ethernet1" );
+   Ptr copies = offer( ports );
+   Link next;
+   Ptr< EthPhyIntfConfigDir > third;
+   next[ Link::b ].onEntity = [ & ]( auto const & e ) {
+      third = ptrCast< EthPhyIntfConfigDir >( e );
+   };
+   next[ Link::a ].mount( copies );
+   next.drain();
+   for( std::size_t cut = 0; cut < 400; cut += 7 ) {
+      SCOPED_TRACE( cut );
+      ports = new EthPhyIntfConfigDir( "ports" ); // it has lost its state
+      ports->intfConfigIs( "Ethernet1" )->descriptionIs( "new" );
+      connect();
+      b().takeUp( copies );
+      a().mount( ports );
+      Ptr port = third->intfConfig( "Ethernet1" );
+      port->l2MtuIs( 1 + cut );
+      if( cut % 2 ) next.drain();
+      if( cut ) link->pass( Link::a, cut );
+      port->mtuIs( 2 + cut );
+      for( int i = 0; i < 3; ++i ) next.drain(), link->drain();
+      EXPECT_EQ( Comparison()( *ports, *third ), "" );
+      EXPECT_EQ( ports->intfConfig( "Ethernet1" )->l2Mtu(), 1 + cut );
+      EXPECT_EQ( ports->intfConfig( "Ethernet1" )->mtu(), 2 + cut );
+   }
+}
+
+} // namespace

@@ -109,7 +109,7 @@ template< class M, class K > class MembersOf : public Members {
 public:
    using Map = HashMap< M, K >;
    using Iterator = typename Map::Iterator;
-   using Member = M;
+   using Element = M;
    using Stored = typename Map::Member;
    using Members::Members;
 
@@ -258,7 +258,7 @@ std::string nameOfKey( TypeInfo const &, void const * key );
 bool readKeyName( TypeInfo const &, std::string const & text, void * key );
 std::string quoted( std::string_view );
 
-template< class M, auto key > using KeyOf = typename Member< decltype( key ) >::Type;
+template< class M, auto key > using KeyOf = typename MemberPointer< decltype( key ) >::Type;
 
 // Entities, each found under the key that it carries itself.
 template< class M, auto key > class EntitiesOf : public MembersOf< M, KeyOf< M, key > > {

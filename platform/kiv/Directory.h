@@ -11,7 +11,7 @@ namespace Kiv {
 template< class X, class B, class M > class DirectoryOf : public EntityType< X, B > {
 public:
    using Members = M;
-   using Member = Ptr< typename M::Member >;
+   using Member = Ptr< typename M::Element >;
    using Iterator = typename M::Iterator;
 
    explicit DirectoryOf( Name name )

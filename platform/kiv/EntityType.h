@@ -132,7 +132,7 @@ template< class T > constexpr U8 fixedLengthOnLog() {
 }
 
 template< auto getter > constexpr Attribute onLog( Attribute row ) {
-   using M = Member< decltype( getter ) >;
+   using M = MemberPointer< decltype( getter ) >;
    using T = typename M::Type;
    row.same = []( Entity const & a, Entity const & b ) {
       return callOn< getter >( static_cast< PtrInterface const * >( &a ) ) ==
@@ -170,7 +170,7 @@ constexpr bool isNamedAfter( std::string_view attribute, std::string_view operat
 
 // Read and written, without observers and log of its own.
 template< auto getter, auto setter > constexpr Attribute delegated( AttributeId id ) {
-   using T = typename Member< decltype( getter ) >::Type;
+   using T = typename MemberPointer< decltype( getter ) >::Type;
    Attribute row = readOnly< getter >( AttributeKind::delegated ).with( id );
    row.write = []( void * self, GenericIf const * value ) {
       if constexpr( isPtr< T > ) callOn< setter >( self, value ? valueOf< T >( *value ) : T() );
@@ -180,7 +180,7 @@ template< auto getter, auto setter > constexpr Attribute delegated( AttributeId 
 }
 
 template< auto on > void tellTyped( PtrInterface::NotifieeConst & observer, void const * ) {
-   ( static_cast< typename Member< decltype( on ) >::Class & >( observer ).*on )();
+   ( static_cast< typename MemberPointer< decltype( on ) >::Class & >( observer ).*on )();
 }
 
 // Stored, set, observed and replicated. What can be set on a const entity, a reader may set.
@@ -188,14 +188,14 @@ template< auto getter, auto setter, auto on > constexpr Attribute stored( Attrib
    static_assert( isNamedAfter( nameOf< getter >(), nameOf< setter >(), "", "Is" ) &&
                      isNamedAfter( nameOf< getter >(), nameOf< on >(), "on", "" ),
                   "the operations of an attribute speed are speed, speedIs and onSpeed" );
-   using T = typename Member< decltype( getter ) >::Type;
-   using Observer = typename Member< decltype( on ) >::Class;
+   using T = typename MemberPointer< decltype( getter ) >::Type;
+   using Observer = typename MemberPointer< decltype( on ) >::Class;
    Attribute row =
       onLog< getter >( delegated< getter, setter >( id ).with( AttributeKind::setting ) );
    row.owner = &Observer::Observed::typeInfo;
    row.tell = tellTyped< on >;
    row.isLogged = true;
-   row.isSetByReaders = std::is_const_v< typename Member< decltype( setter ) >::Class >;
+   row.isSetByReaders = std::is_const_v< typename MemberPointer< decltype( setter ) >::Class >;
    if constexpr( isPtr< T > ) {
       row.referenceIs = []( Entity & self, Entity * referred ) {
          callOn< setter >( static_cast< PtrInterface * >( &self ),
@@ -225,7 +225,7 @@ template< auto bound > constexpr auto valueOfBound() {
 // The same with bounds, both allowed: numbers, or constants of the type.
 template< auto getter, auto setter, auto on, auto least, auto most >
 constexpr Attribute bounded( AttributeId id ) {
-   using T = typename Member< decltype( getter ) >::Type;
+   using T = typename MemberPointer< decltype( getter ) >::Type;
    Attribute row = stored< getter, setter, on >( id );
    row.check = []( Attribute const & attribute, void const * value ) {
       T const & v = *static_cast< T const * >( value );
@@ -277,7 +277,7 @@ constexpr Attribute keyed( AttributeId id, Holds holds, TypeInfo const & member,
 // C is the type of the collection, one of owned members or of references.
 template< class X, class C, void ( X::NotifieeConst::*on )( typename C::K ) >
 constexpr Attribute entities( AttributeId id ) {
-   return keyed< X, typename C::K, on >( id, C::holds, C::Member::typeInfo, C::keyName );
+   return keyed< X, typename C::K, on >( id, C::holds, C::Element::typeInfo, C::keyName );
 }
 // The types follow from the getter: entities< &X::port, &N::onPort >.
 template< class X, class C > struct CollectionGetter {
@@ -334,7 +334,7 @@ constexpr Attribute values( AttributeId id ) {
 // A single owned child.
 template< auto getter, auto on > constexpr Attribute ownedChild( AttributeId id ) {
    static_assert( isNamedAfter( nameOf< getter >(), nameOf< on >(), "on", "" ) );
-   using Observer = typename Member< decltype( on ) >::Class;
+   using Observer = typename MemberPointer< decltype( on ) >::Class;
    Attribute row = readOnly< getter >( AttributeKind::setting ).with( id );
    row.holds = Holds::child;
    row.collection = &entityCollection;

@@ -126,8 +126,8 @@ inline constexpr U8 fieldCount = std::is_aggregate_v< Fields > ? countFields< Fi
 
 // A stored field.
 template< auto member > constexpr Attribute fixedField() {
-   using Class = typename Member< decltype( member ) >::Class;
-   using Type = typename Member< decltype( member ) >::Type;
+   using Class = typename MemberPointer< decltype( member ) >::Class;
+   using Type = typename MemberPointer< decltype( member ) >::Type;
    return {
       .name = nameOf< member >(),
       .kind = AttributeKind::fixedField,
@@ -142,8 +142,8 @@ template< auto member > constexpr Attribute fixedField() {
 }
 // One that reflective callers may write.
 template< auto member > constexpr Attribute field() {
-   using Class = typename Member< decltype( member ) >::Class;
-   using Type = typename Member< decltype( member ) >::Type;
+   using Class = typename MemberPointer< decltype( member ) >::Class;
+   using Type = typename MemberPointer< decltype( member ) >::Type;
    Attribute row = fixedField< member >();
    row.kind = AttributeKind::field;
    row.write = []( void * self, GenericIf const * offered ) {

@@ -26,7 +26,7 @@ using StatisticsFields =
 
 // A field of the value that the counter X has under ethStatistics.
 template< class X, auto field > constexpr Kiv::Attribute statisticsRow() {
-   using T = typename Kiv::Member< decltype( field ) >::Type;
+   using T = typename Kiv::MemberPointer< decltype( field ) >::Type;
    return { .name = Kiv::nameOf< field >(),
             .kind = Kiv::AttributeKind::delegated,
             .type = &Kiv::typeInfo< T >,

@@ -153,7 +153,7 @@ TEST( Module, slipsInTablesAreNamedWhenTheTypeIsFirstUsed ) {
 TEST( Module, laterDeclarationReplacesTheInheritedOne ) {
    KivType derived( typeInfo< Toy::Paint >, nullptr );
    auto declare = [ & ]( char const * name, AttributeId id ) {
-      static std::vector< Ptr< KivAttr > > all; // they live for ever
+      static auto & all = *new std::vector< Ptr< KivAttr > >; // they live for ever
       all.push_back( new KivAttr( name, id, typeOf< bool >(), nullptr, {},
                                   KivAttr::KivAttrIntrospectionFlags( 0x3f ) ) );
       derived.attributeQEnq( all.back() );

@@ -53,10 +53,10 @@ Ostel::IntfId AnegCapsResolver::intfId() const {
 namespace {
 
 using X = AnegCapsResolver;
-constexpr std::array rows = numbered(
-   130, std::array{ readOnly< &X::eicap >( { 0x220101, 0x400, 2 } ),
-                    readOnly< &X::epis >( AttributeKind::fixedField ), derived< &X::intfId >(),
-                    operation< &X::handleAnegCaps >( AttributeKind::operation ) } );
+constexpr std::array rows =
+   numbered( 130, readOnly< &X::eicap >( { 0x220101, 0x400, 2 } ),
+             readOnly< &X::epis >( AttributeKind::fixedField ), derived< &X::intfId >(),
+             operation< &X::handleAnegCaps >( AttributeKind::operation ) );
 constexpr Attributes attributes = rows;
 
 using Types = TypeList< X >;

@@ -9,28 +9,27 @@ namespace {
 
 using C = Config;
 using CN = C::NotifieeConst;
-constexpr Rows configRows{ std::array{
+constexpr Rows configRows{
    stored< &C::recoveryInterval, &C::recoveryIntervalIs, &CN::onRecoveryInterval >( 258 ),
    constant< &C::defaultRecoveryInterval >().with( 259 ),
-   values< C, String8, bool, &C::timerRecoveryEnabledIs, &C::timerRecoveryEnabledDel,
-           &CN::onTimerRecoveryEnabled >( 260 ),
-   values< C, String8, bool, &C::disabledIs, &C::disabledDel, &CN::onDisabled >( 261 ) } };
+   values< &C::timerRecoveryEnabledIs, &C::timerRecoveryEnabledDel, &CN::onTimerRecoveryEnabled >(
+      260 ),
+   values< &C::disabledIs, &C::disabledDel, &CN::onDisabled >( 261 ) };
 
 using I = CauseIntfStatus;
-constexpr Rows intfRows{ std::array{
+constexpr Rows intfRows{
    fixed< &I::intfId >( 258 ),
    stored< &I::errdisabledTime, &I::errdisabledTimeIs, &I::NotifieeConst::onErrdisabledTime >(
-      259 ) } };
+      259 ) };
 
 using S = CauseStatus;
 using SN = S::NotifieeConst;
-constexpr Rows statusRows{
-   std::array{ entities< S, S::Members, &SN::onIntfStatus >( 258 ),
-               stored< &S::causeGroup, &S::causeGroupIs, &SN::onCauseGroup >( 259 ) } };
+constexpr Rows statusRows{ entities< &S::intfStatus, &SN::onIntfStatus >( 258 ),
+                           stored< &S::causeGroup, &S::causeGroupIs, &SN::onCauseGroup >( 259 ) };
 
 using G = CauseGroup;
 using GN = G::NotifieeConst;
-constexpr Rows groupRows{ std::array{
+constexpr Rows groupRows{
    stored< &G::installCauseEnableCliCmd, &G::installCauseEnableCliCmdIs,
            &GN::onInstallCauseEnableCliCmd >( 258 ),
    stored< &G::installCauseRecoveryCliCmd, &G::installCauseRecoveryCliCmdIs,
@@ -38,11 +37,11 @@ constexpr Rows groupRows{ std::array{
    stored< &G::description, &G::descriptionIs, &GN::onDescription >( 260 ),
    stored< &G::hiddenCause, &G::hiddenCauseIs, &GN::onHiddenCause >( 261 ),
    stored< &G::singleCause, &G::singleCauseIs, &GN::onSingleCause >( 262 ),
-   entities< G, G::Members, &GN::onCauseStatus >( 263 ),
+   entities< &G::causeStatus, &GN::onCauseStatus >( 263 ),
    stored< &G::syslogEnabled, &G::syslogEnabledIs, &GN::onSyslogEnabled >( 264 ),
    stored< &G::type, &G::typeIs, &GN::onType >( 265 ),
    stored< &G::priority, &G::priorityIs, &GN::onPriority >( 266 ),
-   stored< &G::enabledStateReason, &G::enabledStateReasonIs, &GN::onEnabledStateReason >( 267 ) } };
+   stored< &G::enabledStateReason, &G::enabledStateReasonIs, &GN::onEnabledStateReason >( 267 ) };
 
 using Types =
    TypeList< Config, CauseIntfStatus, CauseStatus, CauseGroupType, CauseGroupPriority, CauseGroup >;
@@ -74,41 +73,33 @@ Config::Config( Name name )
    : EntityType( name ), timerRecoveryEnabled_( *this, configRows[ "timerRecoveryEnabled" ] ),
      disabled_( *this, configRows[ "disabled" ] ) {}
 
-void Config::recoveryIntervalIs( double const & v ) {
-   set( configRows[ "recoveryInterval" ], recoveryInterval_, v );
-}
+void Config::recoveryIntervalIs( double const & v ) { set( configRows, recoveryInterval_, v ); }
 
 void CauseIntfStatus::errdisabledTimeIs( double const & v ) {
-   set( intfRows[ "errdisabledTime" ], errdisabledTime_, v );
+   set( intfRows, errdisabledTime_, v );
 }
 
 CauseStatus::CauseStatus( Name name )
    : EntityType( name ), intfStatus_( *this, statusRows[ "intfStatus" ] ) {}
 
-void CauseStatus::causeGroupIs( String8 v ) { set( statusRows[ "causeGroup" ], causeGroup_, v ); }
+void CauseStatus::causeGroupIs( String8 v ) { set( statusRows, causeGroup_, v ); }
 
 CauseGroup::CauseGroup( Name name )
    : EntityType( name ), causeStatus_( *this, groupRows[ "causeStatus" ] ) {}
 
 void CauseGroup::installCauseEnableCliCmdIs( bool v ) {
-   set( groupRows[ "installCauseEnableCliCmd" ], installCauseEnableCliCmd_, v );
+   set( groupRows, installCauseEnableCliCmd_, v );
 }
 void CauseGroup::installCauseRecoveryCliCmdIs( bool v ) {
-   set( groupRows[ "installCauseRecoveryCliCmd" ], installCauseRecoveryCliCmd_, v );
+   set( groupRows, installCauseRecoveryCliCmd_, v );
 }
-void CauseGroup::descriptionIs( String8 v ) { set( groupRows[ "description" ], description_, v ); }
-void CauseGroup::hiddenCauseIs( bool v ) { set( groupRows[ "hiddenCause" ], hiddenCause_, v ); }
-void CauseGroup::singleCauseIs( bool v ) { set( groupRows[ "singleCause" ], singleCause_, v ); }
-void CauseGroup::syslogEnabledIs( bool v ) {
-   set( groupRows[ "syslogEnabled" ], syslogEnabled_, v );
-}
-void CauseGroup::typeIs( CauseGroupType v ) { set( groupRows[ "type" ], type_, v ); }
-void CauseGroup::priorityIs( CauseGroupPriority v ) {
-   set( groupRows[ "priority" ], priority_, v );
-}
-void CauseGroup::enabledStateReasonIs( String8 v ) {
-   set( groupRows[ "enabledStateReason" ], enabledStateReason_, v );
-}
+void CauseGroup::descriptionIs( String8 v ) { set( groupRows, description_, v ); }
+void CauseGroup::hiddenCauseIs( bool v ) { set( groupRows, hiddenCause_, v ); }
+void CauseGroup::singleCauseIs( bool v ) { set( groupRows, singleCause_, v ); }
+void CauseGroup::syslogEnabledIs( bool v ) { set( groupRows, syslogEnabled_, v ); }
+void CauseGroup::typeIs( CauseGroupType v ) { set( groupRows, type_, v ); }
+void CauseGroup::priorityIs( CauseGroupPriority v ) { set( groupRows, priority_, v ); }
+void CauseGroup::enabledStateReasonIs( String8 v ) { set( groupRows, enabledStateReason_, v ); }
 
 } // namespace Errdisable
 

@@ -9,11 +9,10 @@ namespace {
 
 using X = EthIntfCapabilities;
 using Dir = EthIntfCapabilitiesDir;
-constexpr Rows rows{ std::array{
+constexpr Rows rows{
    fixed< &X::intfId >( 258 ),
    stored< &X::xcvrAnegCaps, &X::xcvrAnegCapsIs, &X::NotifieeConst::onXcvrAnegCaps >( 259 ),
-   values< X, AutonegMode, AutonegCapabilities, &X::phyAnegCapsIs, &X::phyAnegCapsDel,
-           &X::NotifieeConst::onPhyAnegCaps >( 260 ) } };
+   values< &X::phyAnegCapsIs, &X::phyAnegCapsDel, &X::NotifieeConst::onPhyAnegCaps >( 260 ) };
 
 using Types = TypeList< X, Dir >;
 KIV_TYPE_NAMES( Types );
@@ -36,7 +35,7 @@ EthIntfCapabilities::EthIntfCapabilities( Ostel::IntfId intfId )
    : EntityType( Name() ), intfId_( intfId ), phyAnegCaps_( *this, rows[ "phyAnegCaps" ] ) {}
 
 void EthIntfCapabilities::xcvrAnegCapsIs( AutonegCapabilities const & caps ) {
-   set( rows[ "xcvrAnegCaps" ], xcvrAnegCaps_, caps );
+   set( rows, xcvrAnegCaps_, caps );
 }
 
 Ptr< EthIntfCapabilitiesDir > ethIntfCapabilitiesDirFactory( Name name ) {

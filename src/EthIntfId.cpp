@@ -155,17 +155,15 @@ template< auto f > constexpr Kiv::Attribute function() {
 }
 
 constexpr std::array ethernetRows = Kiv::numbered(
-   258, std::array{ function< &EthIntfId::isEthIntfId >(), function< &Eth::subIntf >(),
-                    function< &Eth::parentIntfIdFromSubIntf >(), function< &Eth::lane >(),
-                    function< &Eth::port >(), function< &Eth::module >(),
-                    function< &EthIntfId::isUnconnected >(),
-                    Kiv::constant< &EthIntfId::ethIntfIdType >(),
-                    Kiv::constant< &EthIntfId::unconnectedSubType >() } );
+   258, function< &EthIntfId::isEthIntfId >(), function< &Eth::subIntf >(),
+   function< &Eth::parentIntfIdFromSubIntf >(), function< &Eth::lane >(), function< &Eth::port >(),
+   function< &Eth::module >(), function< &EthIntfId::isUnconnected >(),
+   Kiv::constant< &EthIntfId::ethIntfIdType >(),
+   Kiv::constant< &EthIntfId::unconnectedSubType >() );
 
-constexpr std::array internalRows =
-   Kiv::numbered( 258, std::array{ function< &InternalIntfId::isInternalIntfId >(),
-                                   function< &Internal::port >(), function< &Internal::module >(),
-                                   Kiv::constant< &InternalIntfId::internalIntfIdType >() } );
+constexpr std::array internalRows = Kiv::numbered(
+   258, function< &InternalIntfId::isInternalIntfId >(), function< &Internal::port >(),
+   function< &Internal::module >(), Kiv::constant< &InternalIntfId::internalIntfIdType >() );
 
 using Types = Kiv::TypeList< EthIntfId, InternalIntfId >;
 KIV_TYPE_NAMES( Types );

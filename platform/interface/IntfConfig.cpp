@@ -11,7 +11,7 @@ namespace {
 
 using X = IntfConfig;
 using N = X::NotifieeConst;
-constexpr Rows rows{ std::array{
+constexpr Rows rows{
    fixed< &X::intfId >( 258 ),
    stored< &X::defaultConfig, &X::defaultConfigIs, &N::onDefaultConfig >( 259 ),
    stored< &X::description, &X::descriptionIs, &N::onDescription >( 260 ),
@@ -23,9 +23,8 @@ constexpr Rows rows{ std::array{
    delegated< &X::enabled, &X::enabledIs >( 267 ),
    stored< &X::enabledStateReason, &X::enabledStateReasonIs, &N::onEnabledStateReason >( 268 ),
    stored< &X::loadInterval, &X::loadIntervalIs, &N::onLoadInterval >( 271 ),
-   values< X, String8, bool, &X::requestorIs, &X::requestorDel, &N::onRequestor,
-           &X::requestorNotify >( 272 ),
-   stored< &X::mtu, &X::mtuIs, &N::onMtu >( 273 ) } };
+   values< &X::requestorIs, &X::requestorDel, &N::onRequestor, &X::requestorNotify >( 272 ),
+   stored< &X::mtu, &X::mtuIs, &N::onMtu >( 273 ) };
 
 } // namespace
 
@@ -36,25 +35,17 @@ IntfConfig::IntfConfig( Ostel::IntfId id )
    : EntityType( id.stringValue() ), intfId_( id ), requestor_( *this, rows[ "requestor" ] ) {}
 
 void IntfConfig::defaultConfigIs( Ptr< IntfConfig const > const & v ) {
-   set( rows[ "defaultConfig" ], defaultConfig_, v );
+   set( rows, defaultConfig_, v );
 }
-void IntfConfig::descriptionIs( String8 v ) { set( rows[ "description" ], description_, v ); }
-void IntfConfig::linkStatusLoggingIs( IntfLoggingMode v ) {
-   set( rows[ "linkStatusLogging" ], linkStatusLogging_, v );
-}
+void IntfConfig::descriptionIs( String8 v ) { set( rows, description_, v ); }
+void IntfConfig::linkStatusLoggingIs( IntfLoggingMode v ) { set( rows, linkStatusLogging_, v ); }
 void IntfConfig::adminEnabledStateLocalIs( IntfEnabledState v ) {
-   set( rows[ "adminEnabledStateLocal" ], adminEnabledStateLocal_, v );
+   set( rows, adminEnabledStateLocal_, v );
 }
-void IntfConfig::enabledStateLocalIs( IntfEnabledState v ) {
-   set( rows[ "enabledStateLocal" ], enabledStateLocal_, v );
-}
-void IntfConfig::enabledStateReasonIs( String8 v ) {
-   set( rows[ "enabledStateReason" ], enabledStateReason_, v );
-}
-void IntfConfig::loadIntervalIs( LoadInterval v ) {
-   set( rows[ "loadInterval" ], loadInterval_, v );
-}
-void IntfConfig::mtuIs( U32 v ) { set( rows[ "mtu" ], mtu_, v ); }
+void IntfConfig::enabledStateLocalIs( IntfEnabledState v ) { set( rows, enabledStateLocal_, v ); }
+void IntfConfig::enabledStateReasonIs( String8 v ) { set( rows, enabledStateReason_, v ); }
+void IntfConfig::loadIntervalIs( LoadInterval v ) { set( rows, loadInterval_, v ); }
+void IntfConfig::mtuIs( U32 v ) { set( rows, mtu_, v ); }
 
 bool IntfConfig::adminEnabled() const {
    return effective( &IntfConfig::adminEnabledStateLocal ) != shutdown;

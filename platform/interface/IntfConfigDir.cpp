@@ -10,9 +10,9 @@ using namespace Kiv;
 namespace {
 
 using X = IntfConfigDirBase;
-constexpr Rows rows{ std::array{
-   values< X, IntfConfigRequest const &, bool, &X::intfConfigRequestIs, &X::intfConfigRequestDel,
-           &X::NotifieeConst::onIntfConfigRequest, &X::intfConfigRequestNotify >( 258 ) } };
+constexpr Rows rows{
+   values< &X::intfConfigRequestIs, &X::intfConfigRequestDel,
+           &X::NotifieeConst::onIntfConfigRequest, &X::intfConfigRequestNotify >( 258 ) };
 
 } // namespace
 

@@ -18,15 +18,15 @@ namespace {
 
 using X = IntfCounter;
 using N = X::NotifieeConst;
-constexpr Rows rows{ overridable( std::array{
+constexpr Rows rows{ overridable(
    stored< &X::statistics, &X::statisticsIs, &N::onStatistics >( 258 ),
    stored< &X::rates, &X::ratesIs, &N::onRates >( 272 ),
    stored< &X::counterUpdateReqTime, &X::counterUpdateReqTimeIs, &N::onCounterUpdateReqTime >(
       278 ),
    stored< &X::counterRefreshTime, &X::counterRefreshTimeIs, &N::onCounterRefreshTime >( 279 ),
    stored< &X::genId, &X::genIdIs, &N::onGenId >( 280 ),
-   stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >( 281 ) } ) };
-constexpr Rows dirRows{ std::array{ fixed< &IntfCounterDirBase::intfId >( 258 ) } };
+   stored< &X::linkStatusChanges, &X::linkStatusChangesIs, &N::onLinkStatusChanges >( 281 ) ) };
+constexpr Rows dirRows{ fixed< &IntfCounterDirBase::intfId >( 258 ) };
 
 } // namespace
 
@@ -37,20 +37,14 @@ constinit TypeInfo const IntfCounterDirBase::typeInfo =
 constinit TypeInfo const IntfCounterDirDirBase::typeInfo =
    entityInfo< IntfCounterDirDirBase, Name >( noRows, kivInitInterface, { "name" } );
 
-void IntfCounter::statisticsIs( IntfStatistics const & v ) {
-   set( rows[ "statistics" ], statistics_, v );
-}
-void IntfCounter::ratesIs( IntfRates const & v ) { set( rows[ "rates" ], rates_, v ); }
+void IntfCounter::statisticsIs( IntfStatistics const & v ) { set( rows, statistics_, v ); }
+void IntfCounter::ratesIs( IntfRates const & v ) { set( rows, rates_, v ); }
 void IntfCounter::counterUpdateReqTimeIs( double const & v ) {
-   set( rows[ "counterUpdateReqTime" ], counterUpdateReqTime_, v );
+   set( rows, counterUpdateReqTime_, v );
 }
-void IntfCounter::counterRefreshTimeIs( double const & v ) {
-   set( rows[ "counterRefreshTime" ], counterRefreshTime_, v );
-}
-void IntfCounter::genIdIs( U32 v ) { set( rows[ "genId" ], genId_, v ); }
-void IntfCounter::linkStatusChangesIs( U32 v ) {
-   set( rows[ "linkStatusChanges" ], linkStatusChanges_, v );
-}
+void IntfCounter::counterRefreshTimeIs( double const & v ) { set( rows, counterRefreshTime_, v ); }
+void IntfCounter::genIdIs( U32 v ) { set( rows, genId_, v ); }
+void IntfCounter::linkStatusChangesIs( U32 v ) { set( rows, linkStatusChanges_, v ); }
 
 IntfCounterDirBase::IntfCounterDirBase( Ostel::IntfId intfId )
    : EntityType( intfId.stringValue() ), intfId_( intfId ) {}

@@ -8,10 +8,10 @@ namespace {
 
 using X = IntfStatusDirBase;
 using N = X::NotifieeConst;
-constexpr Rows rows{ overridable( std::array{
-   stored< &X::genIdMarker, &X::genIdMarkerIs, &N::onGenIdMarker >( 258 ),
-   delegated< &X::counterDir, &X::counterDirIs >( 259 ),
-   stored< &X::counterDirPath, &X::counterDirPathIs, &N::onCounterDirPath >( 260 ) } ) };
+constexpr Rows rows{
+   overridable( stored< &X::genIdMarker, &X::genIdMarkerIs, &N::onGenIdMarker >( 258 ),
+                delegated< &X::counterDir, &X::counterDirIs >( 259 ),
+                stored< &X::counterDirPath, &X::counterDirPathIs, &N::onCounterDirPath >( 260 ) ) };
 
 } // namespace
 
@@ -22,9 +22,7 @@ constinit TypeInfo const IntfStatusDir::typeInfo =
 constinit TypeInfo const IntfStatusLocalDirBase::typeInfo =
    entityInfo< IntfStatusLocalDirBase, Name >( noRows, kivInitInterface, { "name" } );
 
-void IntfStatusDirBase::genIdMarkerIs( U32 v ) { set( rows[ "genIdMarker" ], genIdMarker_, v ); }
-void IntfStatusDirBase::counterDirPathIs( String8 v ) {
-   set( rows[ "counterDirPath" ], counterDirPath_, v );
-}
+void IntfStatusDirBase::genIdMarkerIs( U32 v ) { set( rows, genIdMarker_, v ); }
+void IntfStatusDirBase::counterDirPathIs( String8 v ) { set( rows, counterDirPath_, v ); }
 
 } // namespace Interface

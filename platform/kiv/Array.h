@@ -86,8 +86,8 @@ template< class T, class I, U32 n > struct TypeInfoOf< Array< T, I, n > > {
 
 // The row of an array within a value type; its members are reached by their index.
 template< auto member > struct ArrayField {
-   using Class = typename Member< decltype( member ) >::Class;
-   using Type = typename Member< decltype( member ) >::Type;
+   using Class = typename MemberPointer< decltype( member ) >::Class;
+   using Type = typename MemberPointer< decltype( member ) >::Type;
    using Element = typename Type::Element;
    using Index = typename Type::Index;
 

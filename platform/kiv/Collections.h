@@ -34,11 +34,6 @@ struct LogKey {
    auto operator<=>( LogKey const & ) const = default;
 };
 
-namespace AttributeKind {
-inline constexpr Attribute::Kind references{ 0x220143, 0x1000400, 0x22 };
-inline constexpr Attribute::Kind owned{ 0x220143, 0x11000400, 0x22 };
-} // namespace AttributeKind
-
 // The row of every collection of an entity names this.
 extern Collection const entityCollection;
 
@@ -114,7 +109,7 @@ template< class M, class K > class MembersOf : public Members {
 public:
    using Map = HashMap< M, K >;
    using Iterator = typename Map::Iterator;
-   using Member = M;
+   using Element = M;
    using Stored = typename Map::Member;
    using Members::Members;
 
@@ -263,7 +258,7 @@ std::string nameOfKey( TypeInfo const &, void const * key );
 bool readKeyName( TypeInfo const &, std::string const & text, void * key );
 std::string quoted( std::string_view );
 
-template< class M, auto key > using KeyOf = typename Member< decltype( key ) >::Type;
+template< class M, auto key > using KeyOf = typename MemberPointer< decltype( key ) >::Type;
 
 // Entities, each found under the key that it carries itself.
 template< class M, auto key > class EntitiesOf : public MembersOf< M, KeyOf< M, key > > {
@@ -319,7 +314,6 @@ template< class M, auto key > class References final : public EntitiesOf< M, key
 public:
    using typename EntitiesOf< M, key >::K;
    using Arguments = void( Ptr< M > const & ); // what a member is given by
-   static constexpr Attribute::Kind kind = AttributeKind::references;
    static constexpr Holds holds = Holds::references;
    using EntitiesOf< M, key >::EntitiesOf;
 
@@ -366,7 +360,6 @@ template< class M, auto key, class... A > class Owned final : public EntitiesOf<
 public:
    using typename EntitiesOf< M, key >::K;
    using Arguments = void( K, A... );
-   static constexpr Attribute::Kind kind = AttributeKind::owned;
    static constexpr Holds holds = Holds::members;
    using EntitiesOf< M, key >::EntitiesOf;
 

@@ -4,8 +4,7 @@ namespace Kiv {
 
 namespace {
 
-constexpr Rows rows{
-   std::array{ entities< Dir, Dir::Entries, &Dir::NotifieeConst::onEntry >( 258 ) } };
+constexpr Rows rows{ entities< &Dir::entry, &Dir::NotifieeConst::onEntry >( 258 ) };
 
 } // namespace
 

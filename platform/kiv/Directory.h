@@ -11,7 +11,7 @@ namespace Kiv {
 template< class X, class B, class M > class DirectoryOf : public EntityType< X, B > {
 public:
    using Members = M;
-   using Member = Ptr< typename M::Member >;
+   using Member = Ptr< typename M::Element >;
    using Iterator = typename M::Iterator;
 
    explicit DirectoryOf( Name name )
@@ -23,7 +23,7 @@ protected:
 
 // The table of a directory, of one row; on is the observer's operation for a member.
 template< class X, AttributeId id, void ( X::NotifieeConst::*on )( typename X::Members::K ) >
-constexpr Rows directoryRows{ std::array{ entities< X, typename X::Members, on >( id ) } };
+constexpr Rows directoryRows{ entities< X, typename X::Members, on >( id ) };
 
 template< class X, AttributeId id, void ( X::NotifieeConst::*on )( typename X::Members::K ) >
 constexpr TypeInfo directoryInfo( void ( *registerModule )() ) {

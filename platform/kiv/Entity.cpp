@@ -6,11 +6,11 @@ namespace Kiv {
 namespace {
 
 constexpr Rows rows{
-   std::array{ fixed< &Entity::name >( 130 ), derived< &Entity::fullName >().with( 131 ),
-               readOnly< &Entity::kivHasAttrLogInterface >( { 0x22001, 0x400, 8 } ).with( 154 ),
-               stored< &Entity::isNondestructing, &Entity::isNondestructingIs,
-                       &Entity::NotifieeConst::onIsNondestructing >( 6 )
-                  .with( Attribute::Kind{ 0x2043, 0x1000000, 0 } ) } };
+   fixed< &Entity::name >( 130 ), derived< &Entity::fullName >().with( 131 ),
+   readOnly< &Entity::kivHasAttrLogInterface >( { 0x22001, 0x400, 8 } ).with( 154 ),
+   stored< &Entity::isNondestructing, &Entity::isNondestructingIs,
+           &Entity::NotifieeConst::onIsNondestructing >( 6 )
+      .with( Attribute::Kind{ 0x2043, 0x1000000, 0 } ) };
 
 } // namespace
 

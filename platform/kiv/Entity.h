@@ -12,6 +12,18 @@ namespace Kiv {
 
 class GenericIfEntity;
 class Members;
+template< std::size_t n > class Rows;
+
+// The row of the attribute that a setter sets. Given all rows of the type, the compiler finds the
+// one that the calling operation is named after: speed in speedIs and speedInc.
+struct RowToSet {
+   constexpr RowToSet( Attribute const & row ) : row( row ) {}
+   template< std::size_t n >
+   consteval RowToSet( Rows< n > const & rows, std::string_view caller = __builtin_FUNCTION() )
+      : row( rows[ caller.substr( 0, caller.rfind( 'I' ) ) ] ) {}
+
+   Attribute const & row;
+};
 
 class Entity : public PtrInterface {
 public:
@@ -69,15 +81,15 @@ public:
 protected:
    // Every setter: compare, check the bounds, store, notify.
    template< class T >
-   void set( Attribute const & attribute, T & field,
-             std::type_identity_t< T > const & value ) const {
+   void set( RowToSet toSet, T & field, std::type_identity_t< T > const & value ) const {
       if( field == value ) return;
+      Attribute const & attribute = toSet.row;
       if( attribute.check ) attribute.check( attribute, &value );
       field = value;
       if( !observers_.empty() ) notify( attribute );
    }
    // Adds to a count, which may wrap around, and hands back the sum.
-   U32 increase( Attribute const & attribute, U32 & count, U32 by ) {
+   U32 increase( RowToSet attribute, U32 & count, U32 by ) {
       U32 const sum = count + by;
       set( attribute, count, sum );
       return sum;

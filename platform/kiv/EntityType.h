@@ -20,11 +20,11 @@
 //
 //    using X = EthIntfConfig; // short names for the rows
 //    using N = X::NotifieeConst;
-//    constexpr Kiv::Rows rows{ std::array{
-//       Kiv::stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 391 ), ... } };
+//    constexpr Kiv::Rows rows{
+//       Kiv::stored< &X::l2Mtu, &X::l2MtuIs, &N::onL2Mtu >( 391 ), ... };
 //    constinit Kiv::TypeInfo const EthIntfConfig::typeInfo =
 //       Kiv::entityInfo< EthIntfConfig, Ostel::IntfId >( rows, kivInitEthIntf, { "intfId" } );
-//    void EthIntfConfig::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
+//    void EthIntfConfig::l2MtuIs( U32 v ) { set( rows, l2Mtu_, v ); } // its row goes by this name
 //
 // The numbers are positive and no base has them; those below 258 are taken. The names at the end
 // are those of the constructor's arguments. Each is an attribute too, with a row
@@ -41,8 +41,11 @@
 //    Kiv::Ptr< Port > portIs( Ostel::IntfId id ) { return port_.is( id ); }
 //    Kiv::Ptr< Port > portDel( Ostel::IntfId id ) { return port_.del( id ); }
 //
-//    Kiv::entities< X, X::Ports, &N::onPort >( 392 ) // its row
+//    Kiv::entities< &X::port, &N::onPort >( 392 ) // its row
 //    Switch::Switch( Ostel::IntfId id ) : EntityType( id ), port_( *this, rows[ "port" ] ) {}
+//
+// An observer overrides onPort( Ostel::IntfId ). The model's types have operations without a key
+// beside it, as onPort(): these are never called.
 //
 // Where that is all that a type has, kiv/Directory.h does the most of it.
 #pragma once
@@ -73,6 +76,8 @@ protected:
 // compiles.
 template< std::size_t n > class Rows {
 public:
+   template< std::same_as< Attribute >... Row >
+   constexpr explicit Rows( Row const &... rows ) : Rows( std::array< Attribute, n >{ rows... } ) {}
    constexpr explicit Rows( std::array< Attribute, n > rows ) : rows_( rows ), all_( rows_ ) {
       for( Attribute const & row : rows_ ) {
          if( row.id <= 0 ) throw "the number of an attribute is not positive";
@@ -96,21 +101,22 @@ private:
    std::span< Attribute const > all_;
 };
 
+template< std::same_as< Attribute >... Row > Rows( Row const &... ) -> Rows< sizeof...( Row ) >;
+
 // Of a type that adds no attribute.
-inline constexpr Rows noRows{ std::array< Attribute, 0 >() };
+inline constexpr Rows noRows{};
 
 namespace AttributeKind {
 inline constexpr Attribute::Kind setting{ 0x220143, 0x1000400, 2 };
 inline constexpr Attribute::Kind delegated{ 0x220007, 0x400, 0 }; // set through others
-inline constexpr Attribute::Kind ownedChild{ 0x220143, 0x11000400, 2 };
 } // namespace AttributeKind
 
 // The registry marks the settings of types whose setters are there to be overridden.
-template< std::size_t n >
-constexpr std::array< Attribute, n > overridable( std::array< Attribute, n > rows ) {
-   for( Attribute & row : rows )
+template< std::same_as< Attribute >... Row > constexpr auto overridable( Row const &... rows ) {
+   std::array all{ rows... };
+   for( Attribute & row : all )
       if( row.kind == AttributeKind::setting ) row.kind.flags0 |= 0x2000;
-   return rows;
+   return all;
 }
 
 template< class X > X * typedEntity( Entity * entity ) {
@@ -126,7 +132,7 @@ template< class T > constexpr U8 fixedLengthOnLog() {
 }
 
 template< auto getter > constexpr Attribute onLog( Attribute row ) {
-   using M = Member< decltype( getter ) >;
+   using M = MemberPointer< decltype( getter ) >;
    using T = typename M::Type;
    row.same = []( Entity const & a, Entity const & b ) {
       return callOn< getter >( static_cast< PtrInterface const * >( &a ) ) ==
@@ -164,7 +170,7 @@ constexpr bool isNamedAfter( std::string_view attribute, std::string_view operat
 
 // Read and written, without observers and log of its own.
 template< auto getter, auto setter > constexpr Attribute delegated( AttributeId id ) {
-   using T = typename Member< decltype( getter ) >::Type;
+   using T = typename MemberPointer< decltype( getter ) >::Type;
    Attribute row = readOnly< getter >( AttributeKind::delegated ).with( id );
    row.write = []( void * self, GenericIf const * value ) {
       if constexpr( isPtr< T > ) callOn< setter >( self, value ? valueOf< T >( *value ) : T() );
@@ -174,7 +180,7 @@ template< auto getter, auto setter > constexpr Attribute delegated( AttributeId 
 }
 
 template< auto on > void tellTyped( PtrInterface::NotifieeConst & observer, void const * ) {
-   ( static_cast< typename Member< decltype( on ) >::Class & >( observer ).*on )();
+   ( static_cast< typename MemberPointer< decltype( on ) >::Class & >( observer ).*on )();
 }
 
 // Stored, set, observed and replicated. What can be set on a const entity, a reader may set.
@@ -182,14 +188,14 @@ template< auto getter, auto setter, auto on > constexpr Attribute stored( Attrib
    static_assert( isNamedAfter( nameOf< getter >(), nameOf< setter >(), "", "Is" ) &&
                      isNamedAfter( nameOf< getter >(), nameOf< on >(), "on", "" ),
                   "the operations of an attribute speed are speed, speedIs and onSpeed" );
-   using T = typename Member< decltype( getter ) >::Type;
-   using Observer = typename Member< decltype( on ) >::Class;
+   using T = typename MemberPointer< decltype( getter ) >::Type;
+   using Observer = typename MemberPointer< decltype( on ) >::Class;
    Attribute row =
       onLog< getter >( delegated< getter, setter >( id ).with( AttributeKind::setting ) );
    row.owner = &Observer::Observed::typeInfo;
    row.tell = tellTyped< on >;
    row.isLogged = true;
-   row.isSetByReaders = std::is_const_v< typename Member< decltype( setter ) >::Class >;
+   row.isSetByReaders = std::is_const_v< typename MemberPointer< decltype( setter ) >::Class >;
    if constexpr( isPtr< T > ) {
       row.referenceIs = []( Entity & self, Entity * referred ) {
          callOn< setter >( static_cast< PtrInterface * >( &self ),
@@ -219,7 +225,7 @@ template< auto bound > constexpr auto valueOfBound() {
 // The same with bounds, both allowed: numbers, or constants of the type.
 template< auto getter, auto setter, auto on, auto least, auto most >
 constexpr Attribute bounded( AttributeId id ) {
-   using T = typename Member< decltype( getter ) >::Type;
+   using T = typename MemberPointer< decltype( getter ) >::Type;
    Attribute row = stored< getter, setter, on >( id );
    row.check = []( Attribute const & attribute, void const * value ) {
       T const & v = *static_cast< T const * >( value );
@@ -248,10 +254,10 @@ inline constexpr auto toldName = [] {
 }();
 
 template< class X, class K, void ( X::NotifieeConst::*on )( K ) >
-constexpr Attribute keyed( AttributeId id, Holds holds, Attribute::Kind kind,
-                           TypeInfo const & member, std::string_view keyName ) {
+constexpr Attribute keyed( AttributeId id, Holds holds, TypeInfo const & member,
+                           std::string_view keyName ) {
    Attribute row{ .name = toldName< on >.data(),
-                  .kind = kind,
+                  .kind = AttributeKind::setting,
                   .type = &member,
                   .id = id,
                   .key = &typeInfo< std::remove_cvref_t< K > >,
@@ -271,8 +277,23 @@ constexpr Attribute keyed( AttributeId id, Holds holds, Attribute::Kind kind,
 // C is the type of the collection, one of owned members or of references.
 template< class X, class C, void ( X::NotifieeConst::*on )( typename C::K ) >
 constexpr Attribute entities( AttributeId id ) {
-   return keyed< X, typename C::K, on >( id, C::holds, C::kind, C::Member::typeInfo, C::keyName );
+   return keyed< X, typename C::K, on >( id, C::holds, C::Element::typeInfo, C::keyName );
 }
+// The types follow from the getter: entities< &X::port, &N::onPort >.
+template< class X, class C > struct CollectionGetter {
+   using On = void ( X::NotifieeConst::* )( typename C::K );
+   constexpr CollectionGetter( C const & ( X::*get )() const ) : get( get ) {}
+   C const & ( X::*get )() const;
+};
+template< CollectionGetter getter, typename decltype( getter )::On on >
+constexpr Attribute entities( AttributeId id ) {
+   static_assert( nameOf< getter.get >() == toldName< on >.data(),
+                  "the operations of a collection port are port and onPort" );
+   return [ id ]< class X, class C >( CollectionGetter< X, C > ) {
+      return entities< X, C, on >( id );
+   }( getter );
+}
+
 template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K ),
           void ( X::NotifieeConst::*on )( K ), void ( X::*notify )( K ) const = nullptr >
 constexpr Attribute values( AttributeId id ) {
@@ -280,7 +301,7 @@ constexpr Attribute values( AttributeId id ) {
                      isNamedAfter( toldName< on >.data(), nameOf< del >(), "", "Del" ),
                   "the operations of a collection member are memberIs, memberDel and onMember" );
    Attribute row = keyed< X, K, on >( id, isPtr< V > ? Holds::keyedReferences : Holds::values,
-                                      AttributeKind::setting, Kiv::typeInfo< V >, "kiv_index" );
+                                      Kiv::typeInfo< V >, "kiv_index" );
    row.valueIs = []( Entity & self, void const * key, void const * value ) {
       ( static_cast< X & >( self ).*is )( keyAs< K >( key ), *static_cast< V const * >( value ) );
    };
@@ -294,11 +315,27 @@ constexpr Attribute values( AttributeId id ) {
    return row;
 }
 
+// The types follow from the setter: values< &X::portIs, &X::portDel, &N::onPort >.
+template< class X, class K, class V > struct ValueSetter {
+   using Del = V ( X::* )( K );
+   using On = void ( X::NotifieeConst::* )( K );
+   using Notify = void ( X::* )( K ) const;
+   constexpr ValueSetter( void ( X::*is )( K, V ) ) : is( is ) {}
+   void ( X::*is )( K, V );
+};
+template< ValueSetter setter, typename decltype( setter )::Del del,
+          typename decltype( setter )::On on, typename decltype( setter )::Notify notify = nullptr >
+constexpr Attribute values( AttributeId id ) {
+   return [ id ]< class X, class K, class V >( ValueSetter< X, K, V > ) {
+      return values< X, K, V, setter.is, del, on, notify >( id );
+   }( setter );
+}
+
 // A single owned child.
 template< auto getter, auto on > constexpr Attribute ownedChild( AttributeId id ) {
    static_assert( isNamedAfter( nameOf< getter >(), nameOf< on >(), "on", "" ) );
-   using Observer = typename Member< decltype( on ) >::Class;
-   Attribute row = readOnly< getter >( AttributeKind::ownedChild ).with( id );
+   using Observer = typename MemberPointer< decltype( on ) >::Class;
+   Attribute row = readOnly< getter >( AttributeKind::setting ).with( id );
    row.holds = Holds::child;
    row.collection = &entityCollection;
    row.owner = &Observer::Observed::typeInfo;

@@ -11,7 +11,18 @@ namespace Kiv {
 class Dir;
 class KivType;
 
-class KivAttr : public PtrInterface {
+// Lives for ever, so references to it are not counted: threads that share nothing else hand it
+// around.
+class Descriptor : public PtrInterface {
+public:
+   void newRef() const {}
+   void deleteRef() const {}
+
+protected:
+   void handleZeroRef() const override {} // held as an object of any kind
+};
+
+class KivAttr : public Descriptor {
 public:
    struct AttrFlags {
       U32 word0, word1;
@@ -40,7 +51,7 @@ public:
    Name keyName;
 };
 
-class KivType : public PtrInterface {
+class KivType : public Descriptor {
 public:
    KivType( TypeInfo const & info, KivType * base );
 

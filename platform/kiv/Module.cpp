@@ -28,6 +28,8 @@ Attribute::Kind kindOf( TypeInfo const & owner, Attribute const & attribute ) {
    Attribute::Kind kind = attribute.kind;
    if( attribute.key ) kind.flags0 |= 0x1800000;
    if( attribute.type->kind == TypeInfo::entity ) kind.flags0 |= 0x8000000;
+   if( attribute.owns() ) kind.flags1 |= 0x10000000;
+   if( attribute.holdsByOwnKey() ) kind.introspection |= 0x20;
    if( owner.arguments.has( attribute.name ) ) kind.flags0 |= 0x8;
    if( attribute.name == owner.defaultCollection ) kind.introspection |= 1;
    return kind;
@@ -46,17 +48,22 @@ void declare( KivType & type, Attribute const & attribute ) {
    type.attributeQEnq( declared );
 }
 
+// Once for each type, whatever the order of the lists: a base before it is copied.
 void describe( KivType & type ) {
    TypeInfo const & info = type.info;
+   if( type.base ) describe( *type.base );
+   // Asking for a descriptor registers its module. Types there may have this one as their base,
+   // which comes back here: ask before anything is done.
+   for( Attribute const & a : info.own() )
+      for( TypeInfo const * used : { a.type, a.key } )
+         if( used ) used->type();
+   if( info.memberKey ) info.memberKey->type();
+   if( type.size ) return;
+
    type.size = info.size;
    type.flags = flagsOf( info );
    for( Argument const & a : info.arguments ) type.constructorArguments.push_back( textOf( a ) );
-   if( type.base ) {
-      if( info.base->registerModule ) info.base->registerModule(); // complete before it is copied
-      if( info.base == &Entity::typeInfo && type.base->attributeQ.empty() ) // in no module's list
-         for( Attribute const & a : info.base->own() ) declare( *type.base, a );
-      type.attributeQ = type.base->attributeQ;
-   }
+   if( type.base ) type.attributeQ = type.base->attributeQ;
 
    for( unsigned i = 0; i < info.enumerators.size(); ++i )
       declare( type, { .name = info.enumerators[ i ],
@@ -74,7 +81,7 @@ void describe( KivType & type ) {
       declareOwn( "kivFwkActivity", 0, typeInfo< ActivityConfig >, { 0x8000001, 0x400, 0 } );
    if( info.base == &Entity::typeInfo )
       declare( type, *Entity::typeInfo.attribute( "isNondestructing" ) );
-   if( info.kind == TypeInfo::entity )
+   if( info.kind == TypeInfo::entity && info.base )
       declare( type, *Entity::typeInfo.attribute( "kivHasAttrLogInterface" ) );
    for( Attribute const & a : info.own() ) declare( type, a );
    if( info.memberKey ) declareOwn( "fwkKey", 0, *info.memberKey, { 0x200001, 0x400, 0 } );

@@ -1,5 +1,5 @@
 // Registration: a module lists its types, and the registry learns everything about them from their
-// tables. The list is in order of registration; a base stands before the types derived from it.
+// tables. The list is in order of registration, which is up to the module.
 #pragma once
 
 #include <kiv/Value.h>

@@ -20,22 +20,22 @@ inline constexpr Attribute::Kind function{ 0x20001, 0x410, 8 }; // needs no inst
 } // namespace AttributeKind
 
 // The class and the type of a pointer to a member; of a function, its result and arguments.
-template< class > struct Member;
-template< class C, class T > struct Member< T C::* > {
+template< class > struct MemberPointer;
+template< class C, class T > struct MemberPointer< T C::* > {
    using Class = C;
    using Type = T;
 };
-template< class R, class... A > struct Member< R ( * )( A... ) > {
+template< class R, class... A > struct MemberPointer< R ( * )( A... ) > {
    using Class = void;
    using Type = std::remove_cvref_t< R >;
    using Arguments = std::tuple< std::remove_cvref_t< A >... >;
 };
 template< class C, class R, class... A >
-struct Member< R ( C::* )( A... ) > : Member< R ( * )( A... ) > {
+struct MemberPointer< R ( C::* )( A... ) > : MemberPointer< R ( * )( A... ) > {
    using Class = C;
 };
 template< class C, class R, class... A >
-struct Member< R ( C::* )( A... ) const > : Member< R ( * )( A... ) > {
+struct MemberPointer< R ( C::* )( A... ) const > : MemberPointer< R ( * )( A... ) > {
    using Class = C const;
 };
 
@@ -49,14 +49,14 @@ template< class C > C & objectAs( void const * self ) {
 // Calls a static function, or a member function on the object.
 template< auto function, class... A >
 decltype( auto ) callOn( void const * self, A &&... arguments ) {
-   using Class = typename Member< decltype( function ) >::Class;
+   using Class = typename MemberPointer< decltype( function ) >::Class;
    if constexpr( std::is_void_v< Class > ) return function( std::forward< A >( arguments )... );
    else return ( objectAs< Class >( self ).*function )( std::forward< A >( arguments )... );
 }
 
 // An attribute that can only be read, with what the function answers.
 template< auto getter > constexpr Attribute readOnly( Attribute::Kind kind ) {
-   using Type = typename Member< decltype( getter ) >::Type;
+   using Type = typename MemberPointer< decltype( getter ) >::Type;
    return { .name = nameOf< getter >(),
             .kind = kind,
             .type = &typeInfo< Type >,
@@ -74,7 +74,7 @@ template< auto getter > constexpr Attribute constant() {
 // An operation that reflective callers run with a list of arguments of the given names.
 template< auto function, class... Names >
 constexpr Attribute operation( Attribute::Kind kind, Names... names ) {
-   using M = Member< decltype( function ) >;
+   using M = MemberPointer< decltype( function ) >;
    using Type = typename M::Type;
    return []< class... A >( std::tuple< A... > *, Attribute::Kind kind, auto... names ) {
       return Attribute{ .name = nameOf< function >(),

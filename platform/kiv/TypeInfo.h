@@ -143,9 +143,9 @@ struct Attribute {
 
 // Numbers the attributes that carry no identifier of their own, upward from the first. A table that
 // leaves out a field does not compile: it would neither be printed nor travel.
-template< std::size_t n >
-constexpr std::array< Attribute, n > numbered( AttributeId first,
-                                               std::array< Attribute, n > rows ) {
+template< std::same_as< Attribute >... Row >
+constexpr auto numbered( AttributeId first, Row const &... row ) {
+   std::array rows{ row... };
    auto isField = []( Attribute const & row ) { return row.fieldCount != 0; };
    for( Attribute & row : rows ) {
       if( row.id == Attribute::next ) row.id = first++;

@@ -126,8 +126,8 @@ inline constexpr U8 fieldCount = std::is_aggregate_v< Fields > ? countFields< Fi
 
 // A stored field.
 template< auto member > constexpr Attribute fixedField() {
-   using Class = typename Member< decltype( member ) >::Class;
-   using Type = typename Member< decltype( member ) >::Type;
+   using Class = typename MemberPointer< decltype( member ) >::Class;
+   using Type = typename MemberPointer< decltype( member ) >::Type;
    return {
       .name = nameOf< member >(),
       .kind = AttributeKind::fixedField,
@@ -142,8 +142,8 @@ template< auto member > constexpr Attribute fixedField() {
 }
 // One that reflective callers may write.
 template< auto member > constexpr Attribute field() {
-   using Class = typename Member< decltype( member ) >::Class;
-   using Type = typename Member< decltype( member ) >::Type;
+   using Class = typename MemberPointer< decltype( member ) >::Class;
+   using Type = typename MemberPointer< decltype( member ) >::Type;
    Attribute row = fixedField< member >();
    row.kind = AttributeKind::field;
    row.write = []( void * self, GenericIf const * offered ) {
@@ -161,7 +161,6 @@ template< auto member > constexpr Attribute field() {
 }
 
 // The table of a type that has nothing but writable fields, in the order of their declaration.
-template< auto... members >
-inline constexpr auto fields = numbered( 2, std::array{ field< members >()... } );
+template< auto... members > inline constexpr auto fields = numbered( 2, field< members >()... );
 
 } // namespace Kiv

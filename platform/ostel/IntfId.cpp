@@ -142,21 +142,19 @@ namespace {
 using namespace Kiv;
 
 constexpr std::array identifier = numbered(
-   2,
-   std::array{ derived< &IntfId::stringValue >(), derived< &IntfId::shortName >(),
-               operation< &IntfId::handleInitialized >( AttributeKind::operation, "stringValue" ),
-               constant< &IntfId::defaultAttribute >(), field< &IntfId::intfId >(),
-               constant< &IntfId::emptyIntfId >(),
-               operation< &IntfId::hash >( AttributeKind::operation ) } );
+   2, derived< &IntfId::stringValue >(), derived< &IntfId::shortName >(),
+   operation< &IntfId::handleInitialized >( AttributeKind::operation, "stringValue" ),
+   constant< &IntfId::defaultAttribute >(), field< &IntfId::intfId >(),
+   constant< &IntfId::emptyIntfId >(), operation< &IntfId::hash >( AttributeKind::operation ) );
 
 constexpr auto function = AttributeKind::function;
 constexpr std::array generic =
-   numbered( 130, std::array{ operation< &Generic::typeId >( function, "intfId" ),
-                              operation< &Generic::typeIdIs >( function, "intfId", "typeId" ),
-                              operation< &Generic::part >( function, "intfId", "index" ),
-                              operation< &Generic::partIs >( function, "intfId", "index", "part" ),
-                              operation< &Generic::parts >( function, "intfId" ),
-                              operation< &Generic::subType >( function, "intfId" ) } );
+   numbered( 130, operation< &Generic::typeId >( function, "intfId" ),
+             operation< &Generic::typeIdIs >( function, "intfId", "typeId" ),
+             operation< &Generic::part >( function, "intfId", "index" ),
+             operation< &Generic::partIs >( function, "intfId", "index", "part" ),
+             operation< &Generic::parts >( function, "intfId" ),
+             operation< &Generic::subType >( function, "intfId" ) );
 
 } // namespace
 

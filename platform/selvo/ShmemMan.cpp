@@ -11,8 +11,7 @@ using namespace Kiv;
 
 namespace {
 
-constexpr Rows rows{
-   std::array{ fixed< &ShmemMan::baseName >( 258 ), fixed< &ShmemMan::maxCounters >( 259 ) } };
+constexpr Rows rows{ fixed< &ShmemMan::baseName >( 258 ), fixed< &ShmemMan::maxCounters >( 259 ) };
 
 constinit Module module{ typeList< ShmemMan > };
 ModuleStartup const startup( module );

@@ -10,25 +10,21 @@ namespace {
 
 using B = EthIntfCounterBase;
 constexpr Rows baseRows{ withStatistics< B >(
-   std::array{
-      stored< &B::ethStatistics, &B::ethStatisticsIs, &B::NotifieeConst::onEthStatistics >( 386 ) },
-   StatisticsFields() ) };
+   StatisticsFields(),
+   stored< &B::ethStatistics, &B::ethStatisticsIs, &B::NotifieeConst::onEthStatistics >( 386 ) ) };
 
 using X = EthIntfCounter;
 // What is in the record: inherited attributes no longer travel on attribute logs.
 constexpr Attribute::Kind inRecord{ 0x20043, 0x400, 0 };
 constexpr Rows rows{ withStatistics< X >(
-   std::array{
-      delegated< &X::statistics, &X::statisticsIs >( 258 ).with( inRecord ),
-      delegated< &X::rates, &X::ratesIs >( 272 ).with( inRecord ),
-      delegated< &X::linkStatusChanges, &X::linkStatusChangesIs >( 281 ).with( inRecord ),
-      stored< &X::counterGenId, &X::counterGenIdIs, &X::NotifieeConst::onCounterGenId >( 386 ),
-      delegated< &X::shmemAddr, &X::shmemAddrIs >( 387 ).with(
-         Attribute::Kind{ 0x220103, 0x400, 2 } ),
-      operation< &X::counterAddr >( AttributeKind::operation, "read" ).with( 388 ),
-      delegated< &X::ethStatistics, &X::ethStatisticsIs >( 389 ).with(
-         Attribute::Kind{ 0x20103, 0x400, 2 } ) },
-   StatisticsFields() ) };
+   StatisticsFields(), delegated< &X::statistics, &X::statisticsIs >( 258 ).with( inRecord ),
+   delegated< &X::rates, &X::ratesIs >( 272 ).with( inRecord ),
+   delegated< &X::linkStatusChanges, &X::linkStatusChangesIs >( 281 ).with( inRecord ),
+   stored< &X::counterGenId, &X::counterGenIdIs, &X::NotifieeConst::onCounterGenId >( 386 ),
+   delegated< &X::shmemAddr, &X::shmemAddrIs >( 387 ).with( Attribute::Kind{ 0x220103, 0x400, 2 } ),
+   operation< &X::counterAddr >( AttributeKind::operation, "read" ).with( 388 ),
+   delegated< &X::ethStatistics, &X::ethStatisticsIs >( 389 ).with(
+      Attribute::Kind{ 0x20103, 0x400, 2 } ) ) };
 
 } // namespace
 
@@ -39,12 +35,10 @@ constinit TypeInfo const EthIntfCounter::typeInfo =
       .madeBy( TypeInfo::byArguments );
 
 void EthIntfCounterBase::ethStatisticsIs( EthStatistics const & v ) {
-   set( baseRows[ "ethStatistics" ], ethStatistics_, v );
+   set( baseRows, ethStatistics_, v );
 }
 
-void EthIntfCounter::counterGenIdIs( U32 v ) const {
-   set( rows[ "counterGenId" ], counterGenId_, v );
-}
+void EthIntfCounter::counterGenIdIs( U32 v ) const { set( rows, counterGenId_, v ); }
 
 Ptr< EthIntfCounterBase > ethIntfCounterBaseFactory( Name name ) {
    return new EthIntfCounterBase( name );

@@ -9,7 +9,7 @@ namespace {
 // The directory of one interface's counters.
 template< class X >
 constexpr Rows counters{
-   std::array{ entities< X, typename X::Counters, &X::NotifieeConst::onIntfCounter >( 386 ) } };
+   entities< X, typename X::Counters, &X::NotifieeConst::onIntfCounter >( 386 ) };
 template< class X > constexpr TypeInfo dirInfo() {
    return entityInfo< X, Ostel::IntfId >( counters< X >, kivInitEthIntf, { "intfId" } )
       .withDefaultCollection( "intfCounter" );
@@ -17,13 +17,12 @@ template< class X > constexpr TypeInfo dirInfo() {
 
 using All = AllEthIntfCounterDir;
 constexpr Rows allRows{
-   std::array{ ownedChild< &All::shmemMan, &All::NotifieeConst::onShmemMan >( 386 ),
-               entities< All, All::Dirs, &All::NotifieeConst::onIntfCounterDir >( 387 ) } };
+   ownedChild< &All::shmemMan, &All::NotifieeConst::onShmemMan >( 386 ),
+   entities< &All::intfCounterDir, &All::NotifieeConst::onIntfCounterDir >( 387 ) };
 
 using Pointers = AllEthIntfCounterPtrDir;
-constexpr Rows pointerRows{ std::array{
-   values< Pointers, Ostel::IntfId, Pointers::Dir, &Pointers::intfCounterDirIs,
-           &Pointers::intfCounterDirDel, &Pointers::NotifieeConst::onIntfCounterDir >( 258 ) } };
+constexpr Rows pointerRows{ values< &Pointers::intfCounterDirIs, &Pointers::intfCounterDirDel,
+                                    &Pointers::NotifieeConst::onIntfCounterDir >( 258 ) };
 
 } // namespace
 

@@ -20,15 +20,15 @@ constexpr Attribute globalMode = [] {
    return row;
 }();
 
-constexpr Rows modeRows{
-   std::array{ fixed< &Mode::xcvrType >( 258 ), derived< &Mode::defaultGlobalMode >().with( 259 ),
-               derived< &Mode::defaultGlobalModeStr >().with( 260 ), globalMode,
-               delegated< &Mode::globalModeStr, &Mode::globalModeStrIs >( 262 ) } };
+constexpr Rows modeRows{ fixed< &Mode::xcvrType >( 258 ),
+                         derived< &Mode::defaultGlobalMode >().with( 259 ),
+                         derived< &Mode::defaultGlobalModeStr >().with( 260 ), globalMode,
+                         delegated< &Mode::globalModeStr, &Mode::globalModeStrIs >( 262 ) };
 
-constexpr Rows globalRows{ std::array{
+constexpr Rows globalRows{
    bounded< &Global::congestionDropsLogInterval, &Global::congestionDropsLogIntervalIs,
             &Global::NotifieeConst::onCongestionDropsLogInterval, 0, 65535 >( 258 ),
-   entities< Global, Global::Members, &Global::NotifieeConst::onXcvrModeConfig >( 259 ) } };
+   entities< &Global::xcvrModeConfig, &Global::NotifieeConst::onXcvrModeConfig >( 259 ) };
 
 } // namespace
 
@@ -55,7 +55,7 @@ Ptr< EthPhyIntfGlobalDefaultConfigDir > ethPhyIntfGlobalDefaultConfigDirFactory(
 }
 
 void EthPhyIntfGlobalDefaultConfigDir::congestionDropsLogIntervalIs( double const & v ) {
-   set( globalRows[ "congestionDropsLogInterval" ], congestionDropsLogInterval_, v );
+   set( globalRows, congestionDropsLogInterval_, v );
 }
 
 // --- transceiver modes
@@ -79,7 +79,7 @@ XcvrMode XcvrModeConfig::defaultGlobalMode() const {
 }
 
 void XcvrModeConfig::globalModeIs( XcvrMode mode ) {
-   set( modeRows[ "globalMode" ], globalMode_, XcvrModeInstance( mode ) );
+   set( modeRows, globalMode_, XcvrModeInstance( mode ) );
 }
 
 void XcvrModeConfig::globalModeStrIs( String text ) {

@@ -8,7 +8,7 @@ namespace {
 
 using X = EthIntfStatus;
 using N = X::NotifieeConst;
-constexpr Rows rows{ overridable( std::array{
+constexpr Rows rows{ overridable(
    stored< &X::addr, &X::addrIs, &N::onAddr >( 386 ),
    stored< &X::routedAddr, &X::routedAddrIs, &N::onRoutedAddr >( 387 ),
    stored< &X::rawLinkStatus, &X::rawLinkStatusIs, &N::onRawLinkStatus >( 388 ),
@@ -29,9 +29,8 @@ constexpr Rows rows{ overridable( std::array{
       400 ),
    stored< &X::lastMacRxLocalFaultChange, &X::lastMacRxLocalFaultChangeIs,
            &N::onLastMacRxLocalFaultChange >( 401 ),
-   values< X, Kiv::String8, Kiv::String8, &X::macLayerAdditionalStatusIs,
-           &X::macLayerAdditionalStatusDel, &N::onMacLayerAdditionalStatus,
-           &X::macLayerAdditionalStatusNotify >( 402 ) } ) };
+   values< &X::macLayerAdditionalStatusIs, &X::macLayerAdditionalStatusDel,
+           &N::onMacLayerAdditionalStatus, &X::macLayerAdditionalStatusNotify >( 402 ) ) };
 
 } // namespace
 
@@ -45,39 +44,25 @@ EthIntfStatus::EthIntfStatus( Ostel::IntfId intfId, Ptr< IntfConfig const > cons
    : EntityType( intfId, defaultConfig, genId ),
      macLayerAdditionalStatus_( *this, rows[ "macLayerAdditionalStatus" ] ) {}
 
-void EthIntfStatus::addrIs( Ostel::EthAddr const & v ) { set( rows[ "addr" ], addr_, v ); }
-void EthIntfStatus::routedAddrIs( Ostel::EthAddr const & v ) {
-   set( rows[ "routedAddr" ], routedAddr_, v );
-}
-void EthIntfStatus::rawLinkStatusIs( LinkStatus v ) {
-   set( rows[ "rawLinkStatus" ], rawLinkStatus_, v );
-}
-void EthIntfStatus::linkStatusIs( LinkStatus v ) { set( rows[ "linkStatus" ], linkStatus_, v ); }
+void EthIntfStatus::addrIs( Ostel::EthAddr const & v ) { set( rows, addr_, v ); }
+void EthIntfStatus::routedAddrIs( Ostel::EthAddr const & v ) { set( rows, routedAddr_, v ); }
+void EthIntfStatus::rawLinkStatusIs( LinkStatus v ) { set( rows, rawLinkStatus_, v ); }
+void EthIntfStatus::linkStatusIs( LinkStatus v ) { set( rows, linkStatus_, v ); }
 void EthIntfStatus::lastLinkStatusChangeTimeIs( double const & v ) {
-   set( rows[ "lastLinkStatusChangeTime" ], lastLinkStatusChangeTime_, v );
+   set( rows, lastLinkStatusChangeTime_, v );
 }
-void EthIntfStatus::linkStatusChangesIs( U32 v ) {
-   set( rows[ "linkStatusChanges" ], linkStatusChanges_, v );
-}
-void EthIntfStatus::portIdIs( EthPortId v ) { set( rows[ "portId" ], portId_, v ); }
-void EthIntfStatus::l2MtuIs( U32 v ) { set( rows[ "l2Mtu" ], l2Mtu_, v ); }
-void EthIntfStatus::macRxRemoteFaultIs( bool v ) {
-   set( rows[ "macRxRemoteFault" ], macRxRemoteFault_, v );
-}
-void EthIntfStatus::macRxRemoteFaultChangesIs( U32 v ) {
-   set( rows[ "macRxRemoteFaultChanges" ], macRxRemoteFaultChanges_, v );
-}
+void EthIntfStatus::linkStatusChangesIs( U32 v ) { set( rows, linkStatusChanges_, v ); }
+void EthIntfStatus::portIdIs( EthPortId v ) { set( rows, portId_, v ); }
+void EthIntfStatus::l2MtuIs( U32 v ) { set( rows, l2Mtu_, v ); }
+void EthIntfStatus::macRxRemoteFaultIs( bool v ) { set( rows, macRxRemoteFault_, v ); }
+void EthIntfStatus::macRxRemoteFaultChangesIs( U32 v ) { set( rows, macRxRemoteFaultChanges_, v ); }
 void EthIntfStatus::lastMacRxRemoteFaultChangeIs( double const & v ) {
-   set( rows[ "lastMacRxRemoteFaultChange" ], lastMacRxRemoteFaultChange_, v );
+   set( rows, lastMacRxRemoteFaultChange_, v );
 }
-void EthIntfStatus::macRxLocalFaultIs( bool v ) {
-   set( rows[ "macRxLocalFault" ], macRxLocalFault_, v );
-}
-void EthIntfStatus::macRxLocalFaultChangesIs( U32 v ) {
-   set( rows[ "macRxLocalFaultChanges" ], macRxLocalFaultChanges_, v );
-}
+void EthIntfStatus::macRxLocalFaultIs( bool v ) { set( rows, macRxLocalFault_, v ); }
+void EthIntfStatus::macRxLocalFaultChangesIs( U32 v ) { set( rows, macRxLocalFaultChanges_, v ); }
 void EthIntfStatus::lastMacRxLocalFaultChangeIs( double const & v ) {
-   set( rows[ "lastMacRxLocalFaultChange" ], lastMacRxLocalFaultChange_, v );
+   set( rows, lastMacRxLocalFaultChange_, v );
 }
 void EthIntfStatus::macLayerAdditionalStatusIs( Kiv::String8 key, Kiv::String8 value ) {
    macLayerAdditionalStatus_.is( key, value );
@@ -99,10 +84,10 @@ void EthIntfStatus::macLayerAdditionalStatusNotify( Kiv::String8 key ) const {
 }
 
 U32 EthIntfStatus::macRxRemoteFaultChangesInc( U32 by ) {
-   return increase( rows[ "macRxRemoteFaultChanges" ], macRxRemoteFaultChanges_, by );
+   return increase( rows, macRxRemoteFaultChanges_, by );
 }
 U32 EthIntfStatus::macRxLocalFaultChangesInc( U32 by ) {
-   return increase( rows[ "macRxLocalFaultChanges" ], macRxLocalFaultChanges_, by );
+   return increase( rows, macRxLocalFaultChanges_, by );
 }
 
 } // namespace Interface

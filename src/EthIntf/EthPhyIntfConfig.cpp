@@ -8,7 +8,7 @@ namespace {
 
 using X = EthPhyIntfConfig;
 using N = X::NotifieeConst;
-constexpr Rows rows{ std::array{
+constexpr Rows rows{
    delegated< &X::ethDefaultConfig, &IntfConfig::defaultConfigIs >( 514 ),
    stored< &X::linkModeLocal, &X::linkModeLocalIs, &N::onLinkModeLocal >( 515 ),
    derived< &X::linkMode >().with( 516 ),
@@ -34,7 +34,7 @@ constexpr Rows rows{ std::array{
    derived< &X::rxFlowcontrol >().with( 530 ),
    stored< &X::fecEncodingConfig, &X::fecEncodingConfigIs, &N::onFecEncodingConfig >( 531 ),
    stored< &X::fecBypass, &X::fecBypassIs, &N::onFecBypass >( 532 ),
-   operation< &X::doClearAdvertisedModes >( AttributeKind::operation ).with( 533 ) } };
+   operation< &X::doClearAdvertisedModes >( AttributeKind::operation ).with( 533 ) };
 
 } // namespace
 
@@ -63,46 +63,37 @@ EthFlowControlConfig EthPhyIntfConfig::rxFlowcontrol() const {
    return effective( &EthPhyIntfConfig::rxFlowcontrolLocal );
 }
 
-void EthPhyIntfConfig::linkModeLocalIs( EthLinkMode v ) {
-   set( rows[ "linkModeLocal" ], linkModeLocal_, v );
-}
-void EthPhyIntfConfig::loopbackModeIs( LoopbackMode v ) {
-   set( rows[ "loopbackMode" ], loopbackMode_, v );
-}
-void EthPhyIntfConfig::timestampModeIs( EthTimestampMode v ) {
-   set( rows[ "timestampMode" ], timestampMode_, v );
-}
+void EthPhyIntfConfig::linkModeLocalIs( EthLinkMode v ) { set( rows, linkModeLocal_, v ); }
+void EthPhyIntfConfig::loopbackModeIs( LoopbackMode v ) { set( rows, loopbackMode_, v ); }
+void EthPhyIntfConfig::timestampModeIs( EthTimestampMode v ) { set( rows, timestampMode_, v ); }
 void EthPhyIntfConfig::congestionDropsLoggingModeIs( IntfLoggingMode v ) {
-   set( rows[ "congestionDropsLoggingMode" ], congestionDropsLoggingMode_, v );
+   set( rows, congestionDropsLoggingMode_, v );
 }
 void EthPhyIntfConfig::snmpDefaultLinkModeIs( EthLinkMode v ) {
-   set( rows[ "snmpDefaultLinkMode" ], snmpDefaultLinkMode_, v );
+   set( rows, snmpDefaultLinkMode_, v );
 }
 void EthPhyIntfConfig::unidirectionalLinkModeIs( UnidirectionalLinkMode v ) {
-   set( rows[ "unidirectionalLinkMode" ], unidirectionalLinkMode_, v );
+   set( rows, unidirectionalLinkMode_, v );
 }
 void EthPhyIntfConfig::advertisedModesLocalIs( EthLinkModeSet v ) {
-   set( rows[ "advertisedModesLocal" ], advertisedModesLocal_, v );
+   set( rows, advertisedModesLocal_, v );
 }
 void EthPhyIntfConfig::advertisedModesConfiguredLocalIs( bool v ) {
-   set( rows[ "advertisedModesConfiguredLocal" ], advertisedModesConfiguredLocal_, v );
+   set( rows, advertisedModesConfiguredLocal_, v );
 }
 void EthPhyIntfConfig::advertisedModesConfiguredForSfp1000BaseTIs( bool v ) {
-   set( rows[ "advertisedModesConfiguredForSfp1000BaseT" ],
-        advertisedModesConfiguredForSfp1000BaseT_, v );
+   set( rows, advertisedModesConfiguredForSfp1000BaseT_, v );
 }
 void EthPhyIntfConfig::txFlowcontrolLocalIs( EthFlowControlConfig v ) {
-   set( rows[ "txFlowcontrolLocal" ], txFlowcontrolLocal_, v );
+   set( rows, txFlowcontrolLocal_, v );
 }
 void EthPhyIntfConfig::rxFlowcontrolLocalIs( EthFlowControlConfig v ) {
-   set( rows[ "rxFlowcontrolLocal" ], rxFlowcontrolLocal_, v );
+   set( rows, rxFlowcontrolLocal_, v );
 }
 void EthPhyIntfConfig::fecEncodingConfigIs( EthFecEncodingConfigSet v ) {
-   set( rows[ "fecEncodingConfig" ], fecEncodingConfig_, v );
+   set( rows, fecEncodingConfig_, v );
 }
-void EthPhyIntfConfig::fecBypassIs( EthFecBypassMode v ) {
-   set( rows[ "fecBypass" ], fecBypass_, v );
-}
+void EthPhyIntfConfig::fecBypassIs( EthFecBypassMode v ) { set( rows, fecBypass_, v ); }
 
 void EthPhyIntfConfig::doClearAdvertisedModes() {
    Ptr self = this;

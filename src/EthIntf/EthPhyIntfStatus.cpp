@@ -18,7 +18,7 @@ constexpr Attribute counterRow{ .name = "counter",
                                    return wrap( objectAs< X >( self ).counter(), isConst );
                                 } };
 
-constexpr Rows rows{ std::array{
+constexpr Rows rows{
    counterRow,
    fixed< &X::burnedInAddr >( 514 ),
    fixed< &X::relativeIfindex >( 515 ),
@@ -29,15 +29,13 @@ constexpr Rows rows{ std::array{
    stored< &X::txFlowcontrol, &X::txFlowcontrolIs, &N::onTxFlowcontrol >( 520 ),
    stored< &X::fecStatus, &X::fecStatusIs, &N::onFecStatus >( 521 ),
    stored< &X::fecBypassStatus, &X::fecBypassStatusIs, &N::onFecBypassStatus >( 522 ),
-   values< X, EthSpeed, EthFecCapabilitySet, &X::phyFecCapabilitiesIs, &X::phyFecCapabilitiesDel,
-           &N::onPhyFecCapabilities >( 523 ),
+   values< &X::phyFecCapabilitiesIs, &X::phyFecCapabilitiesDel, &N::onPhyFecCapabilities >( 523 ),
    stored< &X::fecBypassCapabilities, &X::fecBypassCapabilitiesIs, &N::onFecBypassCapabilities >(
       524 ),
-   values< X, EthSpeed, EthFecEncoding, &X::mediaFecStandardIs, &X::mediaFecStandardDel,
-           &N::onMediaFecStandard >( 525 ),
+   values< &X::mediaFecStandardIs, &X::mediaFecStandardDel, &N::onMediaFecStandard >( 525 ),
    stored< &X::rawPhyLinkStatus, &X::rawPhyLinkStatusIs, &N::onRawPhyLinkStatus >( 526 ),
-   values< X, LoopbackMode, bool, &X::loopbackModeSupportedIs, &X::loopbackModeSupportedDel,
-           &N::onLoopbackModeSupported >( 527 ),
+   values< &X::loopbackModeSupportedIs, &X::loopbackModeSupportedDel, &N::onLoopbackModeSupported >(
+      527 ),
    stored< &X::loopbackMode, &X::loopbackModeIs, &N::onLoopbackMode >( 528 ),
    stored< &X::autonegCapabilities, &X::autonegCapabilitiesIs, &N::onAutonegCapabilities >( 529 ),
    stored< &X::autonegStatus, &X::autonegStatusIs, &N::onAutonegStatus >( 530 ),
@@ -78,7 +76,7 @@ constexpr Rows rows{ std::array{
    stored< &X::unidirectionalLinkSupported, &X::unidirectionalLinkSupportedIs,
            &N::onUnidirectionalLinkSupported >( 555 ),
    stored< &X::unidirectionalLinkMode, &X::unidirectionalLinkModeIs, &N::onUnidirectionalLinkMode >(
-      556 ) } };
+      556 ) };
 
 } // namespace
 
@@ -106,103 +104,79 @@ Ptr< EthPhyIntfStatus > ethPhyIntfStatusFactory( Ostel::IntfId intfId,
    return new EthPhyIntfStatus( intfId, defaultConfig, genId, burnedInAddr, relativeIfindex );
 }
 
-void EthPhyIntfStatus::duplexIs( EthDuplex v ) { set( rows[ "duplex" ], duplex_, v ); }
-void EthPhyIntfStatus::speedIs( EthSpeed v ) { set( rows[ "speed" ], speed_, v ); }
-void EthPhyIntfStatus::linkModeIs( EthLinkMode v ) { set( rows[ "linkMode" ], linkMode_, v ); }
-void EthPhyIntfStatus::rxFlowcontrolIs( EthFlowControlStatus v ) {
-   set( rows[ "rxFlowcontrol" ], rxFlowcontrol_, v );
-}
-void EthPhyIntfStatus::txFlowcontrolIs( EthFlowControlStatus v ) {
-   set( rows[ "txFlowcontrol" ], txFlowcontrol_, v );
-}
-void EthPhyIntfStatus::fecStatusIs( EthFecEncoding v ) {
-   set( rows[ "fecStatus" ], fecStatus_, v );
-}
-void EthPhyIntfStatus::fecBypassStatusIs( EthFecBypassMode v ) {
-   set( rows[ "fecBypassStatus" ], fecBypassStatus_, v );
-}
+void EthPhyIntfStatus::duplexIs( EthDuplex v ) { set( rows, duplex_, v ); }
+void EthPhyIntfStatus::speedIs( EthSpeed v ) { set( rows, speed_, v ); }
+void EthPhyIntfStatus::linkModeIs( EthLinkMode v ) { set( rows, linkMode_, v ); }
+void EthPhyIntfStatus::rxFlowcontrolIs( EthFlowControlStatus v ) { set( rows, rxFlowcontrol_, v ); }
+void EthPhyIntfStatus::txFlowcontrolIs( EthFlowControlStatus v ) { set( rows, txFlowcontrol_, v ); }
+void EthPhyIntfStatus::fecStatusIs( EthFecEncoding v ) { set( rows, fecStatus_, v ); }
+void EthPhyIntfStatus::fecBypassStatusIs( EthFecBypassMode v ) { set( rows, fecBypassStatus_, v ); }
 void EthPhyIntfStatus::fecBypassCapabilitiesIs( EthFecBypassCapabilitySet v ) {
-   set( rows[ "fecBypassCapabilities" ], fecBypassCapabilities_, v );
+   set( rows, fecBypassCapabilities_, v );
 }
-void EthPhyIntfStatus::rawPhyLinkStatusIs( LinkStatus v ) {
-   set( rows[ "rawPhyLinkStatus" ], rawPhyLinkStatus_, v );
-}
-void EthPhyIntfStatus::loopbackModeIs( LoopbackMode v ) {
-   set( rows[ "loopbackMode" ], loopbackMode_, v );
-}
+void EthPhyIntfStatus::rawPhyLinkStatusIs( LinkStatus v ) { set( rows, rawPhyLinkStatus_, v ); }
+void EthPhyIntfStatus::loopbackModeIs( LoopbackMode v ) { set( rows, loopbackMode_, v ); }
 void EthPhyIntfStatus::autonegCapabilitiesIs( AutonegCapabilities const & v ) {
-   set( rows[ "autonegCapabilities" ], autonegCapabilities_, v );
+   set( rows, autonegCapabilities_, v );
 }
 void EthPhyIntfStatus::autonegStatusIs( AutonegStatus const & v ) {
-   set( rows[ "autonegStatus" ], autonegStatus_, v );
+   set( rows, autonegStatus_, v );
 }
 void EthPhyIntfStatus::phyAutonegCapabilitiesIs( AutonegCapabilities const & v ) {
-   set( rows[ "phyAutonegCapabilities" ], phyAutonegCapabilities_, v );
+   set( rows, phyAutonegCapabilities_, v );
 }
 void EthPhyIntfStatus::phyAutonegStatusIs( AutonegStatus const & v ) {
-   set( rows[ "phyAutonegStatus" ], phyAutonegStatus_, v );
+   set( rows, phyAutonegStatus_, v );
 }
 void EthPhyIntfStatus::linkModeCapabilitiesIs( EthLinkModeSet v ) {
-   set( rows[ "linkModeCapabilities" ], linkModeCapabilities_, v );
+   set( rows, linkModeCapabilities_, v );
 }
 void EthPhyIntfStatus::phyLinkModeCapabilitiesIs( EthLinkModeSet v ) {
-   set( rows[ "phyLinkModeCapabilities" ], phyLinkModeCapabilities_, v );
+   set( rows, phyLinkModeCapabilities_, v );
 }
 void EthPhyIntfStatus::forcedLinkModeCapabilitiesIs( EthLinkModeSet v ) {
-   set( rows[ "forcedLinkModeCapabilities" ], forcedLinkModeCapabilities_, v );
+   set( rows, forcedLinkModeCapabilities_, v );
 }
 void EthPhyIntfStatus::rxFlowcontrolCapabilitiesIs( EthFlowControlCapability v ) {
-   set( rows[ "rxFlowcontrolCapabilities" ], rxFlowcontrolCapabilities_, v );
+   set( rows, rxFlowcontrolCapabilities_, v );
 }
 void EthPhyIntfStatus::txFlowcontrolCapabilitiesIs( EthFlowControlCapability v ) {
-   set( rows[ "txFlowcontrolCapabilities" ], txFlowcontrolCapabilities_, v );
+   set( rows, txFlowcontrolCapabilities_, v );
 }
-void EthPhyIntfStatus::phySignalStatusIs( PhySignalStatus v ) {
-   set( rows[ "phySignalStatus" ], phySignalStatus_, v );
-}
+void EthPhyIntfStatus::phySignalStatusIs( PhySignalStatus v ) { set( rows, phySignalStatus_, v ); }
 void EthPhyIntfStatus::extPhySignalStatusIs( PhySignalStatus v ) {
-   set( rows[ "extPhySignalStatus" ], extPhySignalStatus_, v );
+   set( rows, extPhySignalStatus_, v );
 }
-void EthPhyIntfStatus::extPhyPresentIs( bool v ) {
-   set( rows[ "extPhyPresent" ], extPhyPresent_, v );
-}
-void EthPhyIntfStatus::xcvrPresenceIs( XcvrPresence v ) {
-   set( rows[ "xcvrPresence" ], xcvrPresence_, v );
-}
+void EthPhyIntfStatus::extPhyPresentIs( bool v ) { set( rows, extPhyPresent_, v ); }
+void EthPhyIntfStatus::xcvrPresenceIs( XcvrPresence v ) { set( rows, xcvrPresence_, v ); }
 void EthPhyIntfStatus::localFaultStatusIs( LocalFaultStatus v ) {
-   set( rows[ "localFaultStatus" ], localFaultStatus_, v );
+   set( rows, localFaultStatus_, v );
 }
 void EthPhyIntfStatus::localFaultStatusChangeTimeIs( double const & v ) {
-   set( rows[ "localFaultStatusChangeTime" ], localFaultStatusChangeTime_, v );
+   set( rows, localFaultStatusChangeTime_, v );
 }
 void EthPhyIntfStatus::localFaultStatusChangesIs( U32 v ) {
-   set( rows[ "localFaultStatusChanges" ], localFaultStatusChanges_, v );
+   set( rows, localFaultStatusChanges_, v );
 }
-void EthPhyIntfStatus::txFaultStatusIs( TxFaultStatus v ) {
-   set( rows[ "txFaultStatus" ], txFaultStatus_, v );
-}
+void EthPhyIntfStatus::txFaultStatusIs( TxFaultStatus v ) { set( rows, txFaultStatus_, v ); }
 void EthPhyIntfStatus::txFaultStatusChangeTimeIs( double const & v ) {
-   set( rows[ "txFaultStatusChangeTime" ], txFaultStatusChangeTime_, v );
+   set( rows, txFaultStatusChangeTime_, v );
 }
-void EthPhyIntfStatus::txFaultStatusChangesIs( U32 v ) {
-   set( rows[ "txFaultStatusChanges" ], txFaultStatusChanges_, v );
-}
-void EthPhyIntfStatus::timestampModeIs( EthTimestampMode v ) {
-   set( rows[ "timestampMode" ], timestampMode_, v );
-}
-void EthPhyIntfStatus::xcvrTypeIs( Kiv::String8 v ) { set( rows[ "xcvrType" ], xcvrType_, v ); }
+void EthPhyIntfStatus::txFaultStatusChangesIs( U32 v ) { set( rows, txFaultStatusChanges_, v ); }
+void EthPhyIntfStatus::timestampModeIs( EthTimestampMode v ) { set( rows, timestampMode_, v ); }
+void EthPhyIntfStatus::xcvrTypeIs( Kiv::String8 v ) { set( rows, xcvrType_, v ); }
 void EthPhyIntfStatus::unidirectionalLinkSupportedIs( bool v ) {
-   set( rows[ "unidirectionalLinkSupported" ], unidirectionalLinkSupported_, v );
+   set( rows, unidirectionalLinkSupported_, v );
 }
 void EthPhyIntfStatus::unidirectionalLinkModeIs( UnidirectionalLinkMode v ) {
-   set( rows[ "unidirectionalLinkMode" ], unidirectionalLinkMode_, v );
+   set( rows, unidirectionalLinkMode_, v );
 }
 
 U32 EthPhyIntfStatus::localFaultStatusChangesInc( U32 by ) {
-   return increase( rows[ "localFaultStatusChanges" ], localFaultStatusChanges_, by );
+   return increase( rows, localFaultStatusChanges_, by );
 }
 U32 EthPhyIntfStatus::txFaultStatusChangesInc( U32 by ) {
-   return increase( rows[ "txFaultStatusChanges" ], txFaultStatusChanges_, by );
+   return increase( rows, txFaultStatusChanges_, by );
 }
 
 } // namespace Interface

@@ -8,14 +8,12 @@ using namespace Kiv;
 
 constexpr std::array linkModeSet = [] {
    using F = EthLinkModeSetFields;
-   return numbered( 2,
-                    std::array{ field< &F::mode10MbpsHalf >(), field< &F::mode10MbpsFull >(),
-                                field< &F::mode100MbpsHalf >(), field< &F::mode100MbpsFull >(),
-                                field< &F::mode1GbpsHalf >(), field< &F::mode1GbpsFull >(),
-                                field< &F::mode10GbpsFull >(), field< &F::mode25GbpsFull >(),
-                                field< &F::mode40GbpsFull >(), field< &F::mode50GbpsFull >(),
-                                field< &F::mode100GbpsFull >(), derived< &F::exclusive1GbpsFull >(),
-                                readOnly< &F::allCapsSet >( { 0x20001, 0x410, 0 } ) } );
+   return numbered(
+      2, field< &F::mode10MbpsHalf >(), field< &F::mode10MbpsFull >(),
+      field< &F::mode100MbpsHalf >(), field< &F::mode100MbpsFull >(), field< &F::mode1GbpsHalf >(),
+      field< &F::mode1GbpsFull >(), field< &F::mode10GbpsFull >(), field< &F::mode25GbpsFull >(),
+      field< &F::mode40GbpsFull >(), field< &F::mode50GbpsFull >(), field< &F::mode100GbpsFull >(),
+      derived< &F::exclusive1GbpsFull >(), readOnly< &F::allCapsSet >( { 0x20001, 0x410, 0 } ) );
 }();
 
 // --- the technology bits, by their masks' names
@@ -57,11 +55,10 @@ constexpr std::array capBits = []< unsigned... n >( std::integer_sequence< unsig
    constexpr Attribute::Kind wordKind{ 0x220105, 0x400, 2 }, hashKind{ 0x200001, 0x400, 0 };
    constexpr Attribute::Kind maskKind{ 0x1, 0x40400010, 0 }, setKind{ 0x1, 0x400010, 0 };
    return numbered(
-      2,
-      std::array{ bit< n >()..., fixedField< &AutoNegCapBitsFields::value >().with( wordKind ),
-                  Attribute{ .name = "hash", .kind = hashKind, .type = &typeInfo< U32 >, .id = 0 },
-                  mask< 1u << n >( bits[ n ], maskKind )...,
-                  mask< allBits >( "kivUniversal", setKind ), mask< 0 >( "kivEmpty", setKind ) } );
+      2, bit< n >()..., fixedField< &AutoNegCapBitsFields::value >().with( wordKind ),
+      Attribute{ .name = "hash", .kind = hashKind, .type = &typeInfo< U32 >, .id = 0 },
+      mask< 1u << n >( bits[ n ], maskKind )..., mask< allBits >( "kivUniversal", setKind ),
+      mask< 0 >( "kivEmpty", setKind ) );
 }
 ( std::make_integer_sequence< unsigned, bits.size() >() );
 

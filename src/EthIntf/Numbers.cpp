@@ -6,17 +6,17 @@ namespace {
 
 using namespace Kiv;
 
-constexpr std::array priority = numbered( 2, std::array{ field< &Dot1pIndexFields::value >(),
-                                                         constant< &Dot1pIndexFields::min >(),
-                                                         constant< &Dot1pIndexFields::max >() } );
+constexpr std::array priority =
+   numbered( 2, field< &Dot1pIndexFields::value >(), constant< &Dot1pIndexFields::min >(),
+             constant< &Dot1pIndexFields::max >() );
 constexpr std::array portId =
-   numbered( 2, std::array{ fixedField< &EthPortIdFields::value >(),
-                            readOnly< &EthPortIdFields::hash >( AttributeKind::computed ),
-                            constant< &EthPortIdFields::invalid >() } );
-constexpr std::array relativeIfindex = numbered(
-   2, std::array{ fixedField< &EthPhyRelativeIfindexFields::value >(),
-                  readOnly< &EthPhyRelativeIfindexFields::hash >( { 0x220001, 0x40000400, 0 } ),
-                  constant< &EthPhyRelativeIfindexFields::invalid >() } );
+   numbered( 2, fixedField< &EthPortIdFields::value >(),
+             readOnly< &EthPortIdFields::hash >( AttributeKind::computed ),
+             constant< &EthPortIdFields::invalid >() );
+constexpr std::array relativeIfindex =
+   numbered( 2, fixedField< &EthPhyRelativeIfindexFields::value >(),
+             readOnly< &EthPhyRelativeIfindexFields::hash >( { 0x220001, 0x40000400, 0 } ),
+             constant< &EthPhyRelativeIfindexFields::invalid >() );
 
 } // namespace
 

@@ -8,11 +8,10 @@ namespace {
 
 using X = PeerIntfStatus;
 using N = X::NotifieeConst;
-constexpr Rows rows{
-   std::array{ stored< &X::peerPortId, &X::peerPortIdIs, &N::onPeerPortId >( 514 ),
-               stored< &X::duplex, &X::duplexIs, &N::onDuplex >( 515 ),
-               stored< &X::speed, &X::speedIs, &N::onSpeed >( 516 ),
-               stored< &X::lagSpeed, &X::lagSpeedIs, &N::onLagSpeed >( 517 ) } };
+constexpr Rows rows{ stored< &X::peerPortId, &X::peerPortIdIs, &N::onPeerPortId >( 514 ),
+                     stored< &X::duplex, &X::duplexIs, &N::onDuplex >( 515 ),
+                     stored< &X::speed, &X::speedIs, &N::onSpeed >( 516 ),
+                     stored< &X::lagSpeed, &X::lagSpeedIs, &N::onLagSpeed >( 517 ) };
 
 } // namespace
 
@@ -22,9 +21,9 @@ constinit TypeInfo const PeerIntfStatus::typeInfo =
       .heldUnder( Kiv::typeInfo< Ostel::IntfId > )
       .madeBy( TypeInfo::owners );
 
-void PeerIntfStatus::peerPortIdIs( EthPortId v ) { set( rows[ "peerPortId" ], peerPortId_, v ); }
-void PeerIntfStatus::duplexIs( EthDuplex v ) { set( rows[ "duplex" ], duplex_, v ); }
-void PeerIntfStatus::speedIs( EthSpeed v ) { set( rows[ "speed" ], speed_, v ); }
-void PeerIntfStatus::lagSpeedIs( U64 const & v ) { set( rows[ "lagSpeed" ], lagSpeed_, v ); }
+void PeerIntfStatus::peerPortIdIs( EthPortId v ) { set( rows, peerPortId_, v ); }
+void PeerIntfStatus::duplexIs( EthDuplex v ) { set( rows, duplex_, v ); }
+void PeerIntfStatus::speedIs( EthSpeed v ) { set( rows, speed_, v ); }
+void PeerIntfStatus::lagSpeedIs( U64 const & v ) { set( rows, lagSpeed_, v ); }
 
 } // namespace Interface

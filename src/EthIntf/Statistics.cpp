@@ -2,8 +2,8 @@
 
 namespace Interface {
 
-constexpr std::array perPriority = Kiv::numbered(
-   2, std::array{ Kiv::arrayField< &EthPerPrioStatisticsFields::counts >( "count" ) } );
+constexpr std::array perPriority =
+   Kiv::numbered( 2, Kiv::arrayField< &EthPerPrioStatisticsFields::counts >( "count" ) );
 constinit Kiv::Attributes const EthPerPrioStatisticsFields::attributes = perPriority;
 
 constinit Kiv::Attributes const EthStatisticsFields::attributes =

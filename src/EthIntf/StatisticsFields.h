@@ -26,7 +26,7 @@ using StatisticsFields =
 
 // A field of the value that the counter X has under ethStatistics.
 template< class X, auto field > constexpr Kiv::Attribute statisticsRow() {
-   using T = typename Kiv::Member< decltype( field ) >::Type;
+   using T = typename Kiv::MemberPointer< decltype( field ) >::Type;
    return { .name = Kiv::nameOf< field >(),
             .kind = Kiv::AttributeKind::delegated,
             .type = &Kiv::typeInfo< T >,
@@ -45,13 +45,9 @@ template< class X, auto field > constexpr Kiv::Attribute statisticsRow() {
 }
 
 // The rows of the counter X: its own, and behind them those of the fields.
-template< class X, std::size_t n, auto... field >
-constexpr auto withStatistics( std::array< Kiv::Attribute, n > const & own,
-                               FieldList< field... > ) {
-   std::array< Kiv::Attribute, n + sizeof...( field ) > all{};
-   std::ranges::copy( own, all.begin() );
-   std::ranges::copy( std::array{ statisticsRow< X, field >()... }, all.begin() + n );
-   return Kiv::numbered( own.back().id + 1, all );
+template< class X, auto... field, std::same_as< Kiv::Attribute >... Row >
+constexpr auto withStatistics( FieldList< field... >, Row const &... own ) {
+   return Kiv::numbered( std::max( { own.id... } ) + 1, own..., statisticsRow< X, field >()... );
 }
 
 } // namespace Interface

@@ -17,11 +17,11 @@ using testing::IsEmpty;
 
 namespace {
 
-auto directories( Attribute::Kind const & kind ) {
+auto directories( Holds holds ) {
    auto all = typesOfKind( TypeInfo::entity );
-   std::erase_if( all, [ & ]( KivType * type ) {
+   std::erase_if( all, [ = ]( KivType * type ) {
       Attribute const * members = type->info.attribute( type->info.defaultCollection );
-      return !members || members->kind != kind || members->keyName != "intfId";
+      return !members || members->holds != holds || members->keyName != "intfId";
    } );
    return testing::ValuesIn( all );
 }
@@ -30,7 +30,7 @@ struct Directory : testing::TestWithParam< KivType * > {
    TypeInfo const & type = GetParam()->info;
    Attribute const & attribute = *type.attribute( type.defaultCollection );
    TypeInfo const & memberType = *attribute.type;
-   bool const owns = attribute.kind == AttributeKind::owned;
+   bool const owns = attribute.owns();
    Ptr< Entity > dir = make( type, { wrap( Name( "dir" ) ) } );
    Ptr< GenericIf > reflected = wrap( dir );
    Ptr< Recorder > observer = new Recorder( dir );
@@ -145,9 +145,8 @@ void Directory::replicate() {
 TEST_P( OwningDirectory, replicates ) { replicate(); }
 TEST_P( ReferringDirectory, replicates ) { replicate(); }
 
-INSTANTIATE_TEST_SUITE_P( all, OwningDirectory, directories( AttributeKind::owned ), TypeName() );
-INSTANTIATE_TEST_SUITE_P( all, ReferringDirectory, directories( AttributeKind::references ),
-                          TypeName() );
+INSTANTIATE_TEST_SUITE_P( all, OwningDirectory, directories( Holds::members ), TypeName() );
+INSTANTIATE_TEST_SUITE_P( all, ReferringDirectory, directories( Holds::references ), TypeName() );
 
 // --- by name
 

@@ -404,6 +404,7 @@ private:
       processes_[ p ].changes += in.rest().size() / ( NboAttrLog::maxPayload - 64 ); // pieces
       if( !row.key ) {
          sayChange( p, *entity, row, " = ", in.rest().size(), " bytes" );
+         watch( p, *entity ); // whose end takes it from the list
          std::string before = valueOf( *entity, row );
          row.apply( *entity, in );
          // What an outdated copy has already is not set anew; and what nobody owns comes back from
@@ -612,8 +613,6 @@ Trial::Steps reduce( unsigned seed, Trial::Steps steps ) {
       pid_t child = fork();
       if( !child ) {
          alarm( 20 );
-         unsetenv( "DBG" );
-
          _exit( !Trial( seed, nullptr ).run( some ).empty() );
       }
       int status = 0;

@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 #include <set>
+#include <thread>
 
 using namespace Interface;
 using namespace Kiv;
@@ -302,6 +303,21 @@ TEST( Reflection, setsAttributesFromTexts ) {
    EXPECT_EQ( errorOf( [ & ] { set( "linkModeLocal", "'fast'" ); } ), "EthLinkMode" );
    EXPECT_EQ( errorOf< TypeException >( [ & ] { write( *any, "l2Mtu", wrap( true ) ); } ),
               "l2Mtu takes a U32, not a bool" );
+}
+
+// What threads have in common all the same are the descriptors of types and attributes.
+TEST( Reflection, worksInThreadsThatShareNoObject ) {
+   auto setAndRead = []( U32 mtu ) {
+      for( int i = 0; i < 2000; ++i ) {
+         Ptr port = new EthPhyIntfConfig( "Ethernet1" );
+         Ptr any = wrap( port );
+         Ptr type = any->type()->attr( "l2Mtu" )->type;
+         write( *any, "l2Mtu", type->genericIf( std::to_string( mtu + i ), false ) );
+         EXPECT_EQ( port->l2Mtu(), mtu + i );
+      }
+   };
+   std::vector< std::jthread > threads;
+   for( U32 mtu : { 1000, 2000, 3000, 4000 } ) threads.emplace_back( setAndRead, mtu );
 }
 
 // Some are only made by what owns them, some not from a name alone.

@@ -1,6 +1,6 @@
 #include "Reflect.h"
 
-#include <kiv/Enumeration.h>
+#include <kiv/EntityType.h>
 
 using namespace Kiv;
 
@@ -25,6 +25,40 @@ KIV_ENUMERATION( Forgotten, initColours );
 
 constinit Attributes const PaintFields::attributes =
    fields< &PaintFields::colour, &PaintFields::litres >;
+
+// Bases that are listed behind what is derived from them, or whose own attributes bring in a module
+// with a type derived from them.
+void initVehicles();
+void initFuels();
+enum Fuel : U32 { petrol, hay };
+KIV_ENUMERATION( Fuel, initFuels );
+
+struct Vehicle : EntityType< Vehicle, Entity > {
+   using EntityType::EntityType;
+   Fuel fuel() const { return petrol; }
+   static TypeInfo const typeInfo;
+};
+struct Car : EntityType< Car, Vehicle > {
+   using EntityType::EntityType;
+   static TypeInfo const typeInfo;
+};
+struct Horse : EntityType< Horse, Vehicle > {
+   using EntityType::EntityType;
+   static TypeInfo const typeInfo;
+};
+
+constexpr Rows vehicleRows{ fixed< &Vehicle::fuel >( 258 ) };
+constinit TypeInfo const Vehicle::typeInfo =
+   entityInfo< Vehicle, Name >( vehicleRows, initVehicles, { "name" } );
+constinit TypeInfo const Car::typeInfo =
+   entityInfo< Car, Name >( noRows, initVehicles, { "name" } );
+constinit TypeInfo const Horse::typeInfo =
+   entityInfo< Horse, Name >( noRows, initFuels, { "name" } );
+
+constinit Module vehicles{ typeList< Car, Vehicle > };
+constinit Module fuels{ typeList< Horse, Fuel > };
+void initVehicles() { vehicles.registerTypes(); }
+void initFuels() { fuels.registerTypes(); }
 
 } // namespace Toy
 
@@ -64,6 +98,16 @@ TEST( Module, registersOnceAsSoonAsTheServiceIsReady ) {
    initColours();
    EXPECT_EQ( service->types, expected );
    service->types = before; // the rest of the tests know nothing of paints
+}
+
+TEST( Module, typesInheritAttributesInWhateverOrderTheyAreListed ) {
+   auto service = IntrospectionReactor::global();
+   auto const before = service->types;
+   for( KivType * type : { Toy::Car::_fwkType(), Toy::Horse::_fwkType() } )
+      for( char const * inherited : { "name", "fuel" } )
+         EXPECT_TRUE( type->attr( inherited ) ) << type->name() << "::" << inherited;
+   EXPECT_EQ( service->types.size(), before.size() + 4 );
+   service->types = before;
 }
 
 // What the compiler can't see in a table.
@@ -109,8 +153,10 @@ TEST( Module, slipsInTablesAreNamedWhenTheTypeIsFirstUsed ) {
 TEST( Module, laterDeclarationReplacesTheInheritedOne ) {
    KivType derived( typeInfo< Toy::Paint >, nullptr );
    auto declare = [ & ]( char const * name, AttributeId id ) {
-      derived.attributeQEnq( new KivAttr( name, id, typeOf< bool >(), nullptr, {},
-                                          KivAttr::KivAttrIntrospectionFlags( 0x3f ) ) );
+      static auto & all = *new std::vector< Ptr< KivAttr > >; // they live for ever
+      all.push_back( new KivAttr( name, id, typeOf< bool >(), nullptr, {},
+                                  KivAttr::KivAttrIntrospectionFlags( 0x3f ) ) );
+      derived.attributeQEnq( all.back() );
    };
    declare( "a", 1 );
    declare( "b", 2 );

@@ -88,7 +88,7 @@ std::string describe( KivType const & type ) {
 
 TEST( Registry, typesAreAsDescribed ) {
    for( Described const & d : describedTypes() ) {
-      EXPECT_EQ( describe( *d.type ), d.text );
+      EXPECT_EQ( d.text, describe( *d.type ) ); // in this order, a "+" marks what to add
       EXPECT_EQ( d.type->info.type(), d.type );
       EXPECT_EQ( d.type->size, d.type->info.size );
       EXPECT_EQ( std::ranges::count( IntrospectionReactor::global()->types, d.type ), 1 ) << d.name;

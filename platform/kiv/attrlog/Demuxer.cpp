@@ -440,27 +440,6 @@ void Demuxer::handleFrame( std::string_view frame ) {
       nextOfPeer_ += idStep;
    } };
 
-   if( getenv( "DBG" ) ) {
-      std::string h;
-      for( unsigned char c : payload.rest().substr( 0, 40 ) ) {
-         char b[ 8 ];
-         snprintf( b, 8, c > 32 && c < 127 ? "%c" : "%02x", c );
-         h += b;
-      }
-      auto f = adapters_.find( id );
-      fprintf( stdout, "      [%p %s reads] id %ld %s attr %d %s (%ld)\n", (void *)this,
-               peerName_.c_str(), long( id ),
-               f != adapters_.end() && f->second && f->second->notifier()
-                  ? std::string( f->second->notifier()->fullName() ).c_str()
-                  : "?",
-               attribute, h.c_str(),
-               payload.rest().size() >= 8 ? long( [ & ] {
-                  In l( payload.rest().substr( payload.rest().size() - 8 ) );
-                  return readId( l );
-               }() )
-                                          : 0 );
-      fflush( stdout );
-   }
    if( id == orphanId && attribute == Control::orphan ) return handleOrphan( payload );
    if( id == orphanId && attribute == Control::read ) return handleRead( payload );
    if( attribute == Control::ended ) return endedAtPeer( id );

@@ -423,18 +423,17 @@ void Receiver::applySyncMode( In & in ) {
    if( transfer_->mounted && demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
 }
 
-// An item is to be sent; or it is on its way, though not in this transfer.
+// The peer wants an item, or it sends one later, when this transfer has ended.
 void Receiver::applyDue( In & in, bool fromPeer ) {
    AttributeId id = in.nextint();
    Place p = self_.type_.place( id );
    if( p == KivType::notLogged ) throw AttrLogRecordException( "no attribute is due" );
-   if( !attribute( p ).isCollection() || attribute( p ).holds == Holds::child ||
-       !in.rest().empty() ) {
+   bool wantsAll = attribute( p ).isCollection() && attribute( p ).holds != Holds::child &&
+                   in.rest().empty() && !fromPeer;
+   if( !wantsAll ) {
       Item item = itemIn( p, in, true );
       in.needEnd();
-      if( !fromPeer ) self_.sender_.due( item );
-      else keep( item );
-      return;
+      return fromPeer ? keep( item ) : self_.sender_.due( item );
    }
    // One of them, which may be back on the stream already.
    Members const & all = members( p );

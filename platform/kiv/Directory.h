@@ -12,6 +12,7 @@ template< class X, class B, class M > class DirectoryOf : public EntityType< X, 
 public:
    using Members = M;
    using Member = Ptr< typename M::Member >;
+   using ConstMember = Ptr< typename M::Member const >; // what a const directory hands out
    using Iterator = typename M::Iterator;
 
    explicit DirectoryOf( Name name )

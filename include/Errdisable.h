@@ -106,7 +106,10 @@ public:
    explicit CauseStatus( Kiv::Name );
 
    Members const & intfStatus() const { return intfStatus_; }
-   Member intfStatus( Ostel::IntfId key ) const { return intfStatus_[ key ]; }
+   Member intfStatus( Ostel::IntfId key ) { return intfStatus_[ key ]; }
+   Kiv::Ptr< CauseIntfStatus const > intfStatus( Ostel::IntfId key ) const {
+      return intfStatus_[ key ];
+   }
    // A port that is there gets the new time, and only its own observers hear of it.
    Kiv::ValidPtr< CauseIntfStatus > intfStatusIs( Ostel::IntfId key,
                                                   double const & errdisabledTime ) {
@@ -181,7 +184,8 @@ public:
    void enabledStateReasonIs( Kiv::String8 );
 
    Members const & causeStatus() const { return causeStatus_; }
-   Member causeStatus( Kiv::Name key ) const { return causeStatus_[ key ]; }
+   Member causeStatus( Kiv::Name key ) { return causeStatus_[ key ]; }
+   Kiv::Ptr< CauseStatus const > causeStatus( Kiv::Name key ) const { return causeStatus_[ key ]; }
    void causeStatusIs( Member const & status ) { causeStatus_.is( status ); }
    void newCauseStatus( Member const & status ) { causeStatus_.make( status ); }
    Member causeStatusDel( Kiv::Name key ) { return causeStatus_.del( key ); }

@@ -68,7 +68,8 @@ public:
    using DirectoryOf::DirectoryOf;
 
    Members const & ethIntfCapabilities() const { return members_; }
-   Member ethIntfCapabilities( Ostel::IntfId key ) const { return members_[ key ]; }
+   Member ethIntfCapabilities( Ostel::IntfId key ) { return members_[ key ]; }
+   ConstMember ethIntfCapabilities( Ostel::IntfId key ) const { return members_[ key ]; }
    Kiv::ValidPtr< EthIntfCapabilities > ethIntfCapabilitiesIs( Ostel::IntfId key ) {
       return members_.is( key );
    }

@@ -122,7 +122,8 @@ public:
    void intervalIs( double const & ); // 1 to 1800
 
    Intfs const & intfConfig() const { return intfConfig_; }
-   Kiv::Ptr< IntfConfig > intfConfig( Ostel::IntfId key ) const { return intfConfig_[ key ]; }
+   Kiv::Ptr< IntfConfig > intfConfig( Ostel::IntfId key ) { return intfConfig_[ key ]; }
+   Kiv::Ptr< IntfConfig const > intfConfig( Ostel::IntfId key ) const { return intfConfig_[ key ]; }
    Kiv::ValidPtr< IntfConfig > intfConfigIs( Ostel::IntfId key ) { return intfConfig_.is( key ); }
    Kiv::Ptr< IntfConfig > newIntfConfig( Ostel::IntfId key ) { return intfConfig_.make( key ); }
    Kiv::Ptr< IntfConfig > intfConfigDel( Ostel::IntfId key ) { return intfConfig_.del( key ); }
@@ -133,7 +134,8 @@ public:
    void intfConfigNotify( Ostel::IntfId key ) const { intfConfig_.notify( key ); }
 
    Profiles const & profileConfig() const { return profileConfig_; }
-   Kiv::Ptr< ProfileConfig > profileConfig( Kiv::String8 name ) const {
+   Kiv::Ptr< ProfileConfig > profileConfig( Kiv::String8 name ) { return profileConfig_[ name ]; }
+   Kiv::Ptr< ProfileConfig const > profileConfig( Kiv::String8 name ) const {
       return profileConfig_[ name ];
    }
    Kiv::ValidPtr< ProfileConfig > profileConfigIs( Kiv::String8 name ) {

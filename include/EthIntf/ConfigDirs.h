@@ -21,10 +21,11 @@ public:
    using Notifiee = NotifieeConst;
    using Dir = Kiv::DirectoryOf< X, IntfConfigDirBase, M >;
    using Dir::Dir;
-   using typename Dir::Iterator, typename Dir::Member;
+   using typename Dir::Iterator, typename Dir::Member, typename Dir::ConstMember;
 
    M const & intfConfig() const { return members_; }
-   Member intfConfig( Ostel::IntfId key ) const { return members_[ key ]; }
+   Member intfConfig( Ostel::IntfId key ) { return members_[ key ]; }
+   ConstMember intfConfig( Ostel::IntfId key ) const { return members_[ key ]; }
    // Owned, the member made of these arguments, new or not; else stores the reference.
    auto intfConfigIs( A... member ) { return members_.is( member... ); }
    // The same without telling anybody.

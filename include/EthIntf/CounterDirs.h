@@ -25,7 +25,8 @@ public:
         intfCounter_( *this, *X::typeInfo.attribute( "intfCounter" ) ) {}
 
    Counters const & intfCounter() const { return intfCounter_; }
-   Kiv::Ptr< C > intfCounter( Kiv::Name name ) const { return intfCounter_[ name ]; }
+   Kiv::Ptr< C > intfCounter( Kiv::Name name ) { return intfCounter_[ name ]; }
+   Kiv::Ptr< C const > intfCounter( Kiv::Name name ) const { return intfCounter_[ name ]; }
    // The counter of that name, made if need be.
    Kiv::ValidPtr< C > intfCounterIs( Kiv::Name name ) { return intfCounter_.is( name ); }
    // The same without telling anybody.
@@ -91,7 +92,10 @@ public:
    Kiv::Ptr< Selvo::ShmemMan > shmemManDel() { return shmemMan_.del(); }
 
    Dirs const & intfCounterDir() const { return intfCounterDir_; }
-   Kiv::Ptr< EthIntfCounterDir > intfCounterDir( Ostel::IntfId id ) const {
+   Kiv::Ptr< EthIntfCounterDir > intfCounterDir( Ostel::IntfId id ) {
+      return intfCounterDir_[ id ];
+   }
+   Kiv::Ptr< EthIntfCounterDir const > intfCounterDir( Ostel::IntfId id ) const {
       return intfCounterDir_[ id ];
    }
    // The directory of that interface, made if need be.
@@ -142,7 +146,10 @@ public:
    explicit AllEthIntfCounterPtrDir( Kiv::Name );
 
    Dirs const & intfCounterDir() const { return intfCounterDir_; }
-   Dir intfCounterDir( Ostel::IntfId id ) const { return intfCounterDir_[ id ]; }
+   Dir intfCounterDir( Ostel::IntfId id ) { return intfCounterDir_[ id ]; }
+   Kiv::Ptr< EthIntfCounterDir const > intfCounterDir( Ostel::IntfId id ) const {
+      return intfCounterDir_[ id ];
+   }
    // Null removes what is there.
    void intfCounterDirIs( Ostel::IntfId, Dir );
    // Inserts without telling anybody.

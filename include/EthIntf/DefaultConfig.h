@@ -21,7 +21,8 @@ public:
    using DirectoryOf::DirectoryOf;
 
    Members const & defaultIntfConfig() const { return members_; }
-   Member defaultIntfConfig( Ostel::IntfId key ) const { return members_[ key ]; }
+   Member defaultIntfConfig( Ostel::IntfId key ) { return members_[ key ]; }
+   ConstMember defaultIntfConfig( Ostel::IntfId key ) const { return members_[ key ]; }
    Kiv::ValidPtr< EthPhyIntfConfig > defaultIntfConfigIs( Ostel::IntfId key ) {
       return members_.is( key );
    }
@@ -87,7 +88,10 @@ public:
    void congestionDropsLogIntervalIs( double const & ); // 0 to 65535
 
    Members const & xcvrModeConfig() const { return xcvrModeConfig_; }
-   Member xcvrModeConfig( XcvrType key ) const { return xcvrModeConfig_[ key ]; }
+   Member xcvrModeConfig( XcvrType key ) { return xcvrModeConfig_[ key ]; }
+   Kiv::Ptr< XcvrModeConfig const > xcvrModeConfig( XcvrType key ) const {
+      return xcvrModeConfig_[ key ];
+   }
    Kiv::ValidPtr< XcvrModeConfig > xcvrModeConfigIs( XcvrType key ) {
       return xcvrModeConfig_.is( key );
    }

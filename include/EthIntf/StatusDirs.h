@@ -23,10 +23,11 @@ public:
    using Notifiee = NotifieeConst;
    using Dir = Kiv::DirectoryOf< X, B, M >;
    using Dir::Dir;
-   using typename Dir::Iterator, typename Dir::Member;
+   using typename Dir::Iterator, typename Dir::Member, typename Dir::ConstMember;
 
    M const & intfStatus() const { return members_; }
-   Member intfStatus( Ostel::IntfId key ) const { return members_[ key ]; }
+   Member intfStatus( Ostel::IntfId key ) { return members_[ key ]; }
+   ConstMember intfStatus( Ostel::IntfId key ) const { return members_[ key ]; }
    // Owned, the member made of these arguments, new or not; else stores the reference.
    auto intfStatusIs( A... member ) { return members_.is( member... ); }
    // The same without telling anybody.
@@ -56,10 +57,11 @@ public:
    using Notifiee = NotifieeConst;
    using Dir = Kiv::DirectoryOf< X, B, M >;
    using Dir::Dir;
-   using typename Dir::Iterator, typename Dir::Member;
+   using typename Dir::Iterator, typename Dir::Member, typename Dir::ConstMember;
 
    M const & intfStatusLocal() const { return members_; }
-   Member intfStatusLocal( Ostel::IntfId key ) const { return members_[ key ]; }
+   Member intfStatusLocal( Ostel::IntfId key ) { return members_[ key ]; }
+   ConstMember intfStatusLocal( Ostel::IntfId key ) const { return members_[ key ]; }
    auto intfStatusLocalIs( A... member ) { return members_.is( member... ); }
    auto newIntfStatusLocal( A... member ) { return members_.make( member... ); }
    Member intfStatusLocalDel( Ostel::IntfId key ) { return members_.del( key ); }

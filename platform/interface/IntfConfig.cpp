@@ -48,13 +48,13 @@ void IntfConfig::loadIntervalIs( LoadInterval v ) { set( rows, loadInterval_, v 
 void IntfConfig::mtuIs( U32 v ) { set( rows, mtu_, v ); }
 
 bool IntfConfig::adminEnabled() const {
-   return effective( &IntfConfig::adminEnabledStateLocal ) != shutdown;
+   return effective( &IntfConfig::adminEnabledStateLocal ) != disabled;
 }
 void IntfConfig::adminEnabledIs( bool on ) {
-   adminEnabledStateLocalIs( on ? Interface::enabled : shutdown );
+   adminEnabledStateLocalIs( on ? Interface::enabled : disabled );
 }
-bool IntfConfig::enabled() const { return effective( &IntfConfig::enabledStateLocal ) != shutdown; }
-void IntfConfig::enabledIs( bool on ) { enabledStateLocalIs( on ? Interface::enabled : shutdown ); }
+bool IntfConfig::enabled() const { return effective( &IntfConfig::enabledStateLocal ) != disabled; }
+void IntfConfig::enabledIs( bool on ) { enabledStateLocalIs( on ? Interface::enabled : disabled ); }
 
 void IntfConfig::requestorIs( String8 name, bool v ) { requestor_.is( name, v ); }
 bool IntfConfig::requestorDel( String8 name ) { return requestor_.del( name ); }

@@ -10,7 +10,7 @@ namespace Interface {
 enum IntfLoggingMode : U32 { loggingOff, loggingOn, loggingUseGlobal };
 KIV_ENUMERATION( IntfLoggingMode, kivInitInterface );
 
-enum IntfEnabledState : U32 { unknownEnabledState, enabled, shutdown };
+enum IntfEnabledState : U32 { unknownEnabledState, enabled, disabled };
 KIV_ENUMERATION( IntfEnabledState, kivInitInterface );
 
 // Over how many seconds rates are averaged; 0 leaves it to the system.

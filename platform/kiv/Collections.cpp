@@ -62,6 +62,11 @@ GenericIfList argumentsOf( Entity const & entity ) {
    return all;
 }
 
+bool isMadeAlike( Entity const & a, Entity const & b ) {
+   auto isSame = [ & ]( Attribute const * row ) { return row->write || row->same( a, b ); };
+   return &a.info() == &b.info() && std::ranges::all_of( a.info().type()->madeFrom, isSame );
+}
+
 void argumentsAre( Entity & present, GenericIfList const & wanted ) {
    GenericIfList const current = argumentsOf( present );
    for( std::size_t i = 0; i < current.size(); ++i ) {

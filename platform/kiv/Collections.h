@@ -296,13 +296,20 @@ protected:
 // What an entity is made from, or has been given since. An argument that can be set later is no
 // part of its identity.
 GenericIfList argumentsOf( Entity const & );
+// Whether both are of one type and have the same identity.
+bool isMadeAlike( Entity const &, Entity const & );
 // Gives an entity that is there the arguments that another one would be made from. A name-in-use
 // error when they are not its identity.
 void argumentsAre( Entity & present, GenericIfList const & wanted );
 // The type and the identity as text: the same for entities made alike.
 std::string describeArguments( Entity const & );
-inline bool isMadeAlike( Entity const & a, Entity const & b ) {
-   return describeArguments( a ) == describeArguments( b );
+// Whether the entity has that value as its constructor argument at the place.
+template< class T > bool hasArgument( Entity const & entity, std::size_t place, T const & value ) {
+   Attribute const & argument = *entity.info().type()->madeFrom[ place ];
+   if constexpr( isPtr< T > ) return argument.reference( entity ) == value.get();
+   else
+      return valueOf< T >(
+                *argument.read( static_cast< PtrInterface const * >( &entity ), true ) ) == value;
 }
 // Makes a member from a reflective list of its constructor arguments.
 Ptr< Entity > entityFrom( Attribute const &, GenericIf const * list );
@@ -365,12 +372,12 @@ public:
 
    // Finds or makes the member, and tells only when it is new.
    ValidPtr< M > is( K k, A... rest ) {
-      if( Ptr< M > present = ( *this )[ k ] ) {
-         if constexpr( sizeof...( A ) > 0 )
-            argumentsAre( *present, { wrap( k ), wrap( rest )... } );
-         return present;
-      }
-      return add( new M( k, rest... ) );
+      Ptr< M > present = ( *this )[ k ];
+      if( !present ) return add( new M( k, rest... ) );
+      [[maybe_unused]] std::size_t place = 0; // of the key, which is the same
+      if( !( hasArgument( *present, ++place, rest ) && ... ) )
+         argumentsAre( *present, { wrap( k ), wrap( rest )... } );
+      return present;
    }
    // Makes what must not be there yet.
    ValidPtr< M > insertNew( K k, A... rest ) {
@@ -479,7 +486,7 @@ private:
    inline static LogKey const only{ 1, {} };
 
    Ptr< M > replace( Ptr< M > const & wanted ) {
-      if( child_ && describeArguments( *child_ ) == describeArguments( *wanted ) ) {
+      if( child_ && isMadeAlike( *child_, *wanted ) ) {
          argumentsAre( *child_, argumentsOf( *wanted ) );
          return child_;
       }

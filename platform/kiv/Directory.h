@@ -12,6 +12,7 @@ template< class X, class B, class M > class DirectoryOf : public EntityType< X, 
 public:
    using Members = M;
    using Member = Ptr< typename M::Element >;
+   using ConstMember = Ptr< typename M::Element const >; // what a const directory hands out
    using Iterator = typename M::Iterator;
 
    explicit DirectoryOf( Name name )

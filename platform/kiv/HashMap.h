@@ -1,12 +1,15 @@
 // A keyed collection whose order is the same on every machine: ascending by the bit-reversed hash
-// of the key, then by the key.
+// of the key, then by the key. The members stand in one list of that order, and a table leads into
+// it by the top bits of their places: when that grows, no member moves.
 #pragma once
 
 #include <kiv/Ptr.h>
 #include <kiv/String8.h>
 
-#include <map>
+#include <algorithm>
+#include <list>
 #include <optional>
+#include <vector>
 
 namespace Kiv {
 
@@ -33,10 +36,14 @@ private:
       bool operator<( Place const & other ) const {
          return hash != other.hash ? hash < other.hash : key < other.key;
       }
+      bool operator==( Place const & other ) const {
+         return hash == other.hash && key == other.key;
+      }
       U32 hash;
       K key;
    };
-   using Members = std::map< Place, Member >;
+   using Members = std::list< std::pair< Place const, Member > >;
+   using At = typename Members::const_iterator;
 
 public:
    // Stands on a member and holds it. Members may come and go, this one too: it goes on from the
@@ -49,16 +56,15 @@ public:
       Member const & operator*() const { return here_->second; }
       Member const * operator->() const { return &**this; }
       Iterator & operator++() {
-         *this = Iterator( map_, map_->version_ == version_
-                                    ? std::next( at_ )
-                                    : map_->members_.upper_bound( here_->first ) );
+         *this = Iterator( map_, map_->version_ == version_ ? std::next( at_ )
+                                                            : map_->behind( here_->first ) );
          return *this;
       }
       bool operator==( Iterator const & other ) const { return !map_ && !other.map_; }
 
    private:
       friend class HashMap;
-      Iterator( HashMap const * map, typename Members::const_iterator at ) {
+      Iterator( HashMap const * map, At at ) {
          if( at == map->members_.end() ) return;
          map_ = map;
          version_ = map->version_;
@@ -67,9 +73,13 @@ public:
       }
       HashMap const * map_ = nullptr; // null at the end
       U32 version_ = 0; // as long as it is the map's,
-      typename Members::const_iterator at_; // this is good
+      At at_; // this is good
       std::optional< std::pair< Place, Member > > here_;
    };
+
+   HashMap() = default;
+   HashMap( HashMap const & ) = delete;
+   HashMap & operator=( HashMap const & ) = delete;
 
    U32 size() const { return static_cast< U32 >( members_.size() ); }
    // Moves with every insertion and removal.
@@ -78,32 +88,73 @@ public:
    Iterator begin() const { return { this, members_.begin() }; }
    Iterator end() const { return {}; }
    // The first member behind the key's place.
-   Iterator after( K const & key ) const { return { this, members_.upper_bound( Place( key ) ) }; }
+   Iterator after( K const & key ) const { return { this, behind( Place( key ) ) }; }
 
-   Member * find( K const & key ) {
-      auto found = members_.find( Place( key ) );
+   Member const * find( K const & key ) const {
+      At const found = at( Place( key ) );
       return found == members_.end() ? nullptr : &found->second;
    }
-   Member const * find( K const & key ) const {
-      return const_cast< HashMap * >( this )->find( key );
+   Member * find( K const & key ) {
+      return const_cast< Member * >( std::as_const( *this ).find( key ) );
    }
    // The key must not be present.
    void insert( K const & key, Member member ) {
-      members_.emplace( key, std::move( member ) );
+      if( members_.size() == firsts_.size() ) grow();
+      Place const place( key );
+      At const next = notBefore( place );
+      At const added = members_.emplace( next, place, std::move( member ) );
+      At & first = firsts_[ bucket( place ) ];
+      if( first == next || first == members_.end() ) first = added;
       ++version_;
    }
    // The member that was there.
    std::optional< Member > remove( K const & key ) {
-      auto found = members_.find( Place( key ) );
+      At const found = at( Place( key ) );
       if( found == members_.end() ) return {};
-      std::optional< Member > removed = std::move( found->second );
+      U32 const b = bucket( found->first );
+      if( firsts_[ b ] == found ) {
+         At const next = std::next( found );
+         bool const isLast = next == members_.end() || bucket( next->first ) != b;
+         firsts_[ b ] = isLast ? members_.end() : next;
+      }
+      std::optional< Member > removed = std::move( const_cast< Member & >( found->second ) );
       members_.erase( found );
       ++version_;
       return removed;
    }
 
 private:
+   // The top bits of the place: the size of the table is a power of two.
+   U32 bucket( Place const & place ) const { return U64( place.hash ) * firsts_.size() >> 32; }
+
+   // The first member that is not before the place. Where many members have gone, or come in their
+   // order, most of one side is empty: so the search goes both ways at once.
+   At notBefore( Place const & place ) const {
+      At at = members_.end();
+      std::size_t up = bucket( place ), down = up;
+      for( ; up < firsts_.size() && at == members_.end(); ++up ) {
+         at = firsts_[ up ];
+         if( at == members_.end() && down ) at = firsts_[ --down ];
+      }
+      while( at != members_.end() && at->first < place ) ++at;
+      return at;
+   }
+   At at( Place const & place ) const {
+      At const found = notBefore( place );
+      return found != members_.end() && found->first == place ? found : members_.end();
+   }
+   At behind( Place const & place ) const {
+      At const found = notBefore( place );
+      return found != members_.end() && found->first == place ? std::next( found ) : found;
+   }
+   void grow() {
+      firsts_.assign( std::max< std::size_t >( 2 * firsts_.size(), 1 ), members_.end() );
+      for( At at = members_.begin(); at != members_.end(); ++at )
+         if( At & first = firsts_[ bucket( at->first ) ]; first == members_.end() ) first = at;
+   }
+
    Members members_;
+   std::vector< At > firsts_; // the first member of each bucket; the end, if there is none
    U32 version_ = 0;
 };
 

@@ -51,9 +51,10 @@ KivType::KivType( TypeInfo const & info, KivType * base ) : info( info ), base( 
    if( info.kind == TypeInfo::entity )
       for( Argument const & argument : info.arguments ) {
          Attribute const * a = info.attribute( argument.name );
-         if( !a || a->type != argument.type )
-            refuse( argument.name,
-                    "is an argument of the constructor, but no attribute of the same type" );
+         if( !a || a->type != argument.type || !a->same )
+            refuse(
+               argument.name,
+               "is an argument of the constructor, but no fixed or stored attribute of its type" );
          madeFrom.push_back( a );
       }
 }

@@ -18,6 +18,8 @@
 
 #include <kiv/Rows.h>
 
+#include <limits>
+
 namespace Kiv {
 
 using Attributes = std::span< Attribute const >;
@@ -44,10 +46,19 @@ public:
 
    Value() {} // were it defaulted, Value() would clear all the memory first
    Value( Fields const & fields ) : Fields( fields ) { checkBounds( fields ); }
-   // From the number, for a type that names it as its Argument.
+   // From the number, for a type that names it as its Argument. One that does not fit is as wrong
+   // as one out of the type's bounds.
    template< class Number, class F = Fields >
       requires( std::convertible_to< Number, typename F::Argument > )
-   Value( Number number ) : Value( F{ static_cast< typename F::Argument >( number ) } ) {}
+   Value( Number number ) : Value( F{ static_cast< typename F::Argument >( number ) } ) {
+      if constexpr( std::is_integral_v< Number > || std::is_enum_v< Number > )
+         if( !std::cmp_equal( Fields::value, +number ) ) {
+            Fields::value = std::numeric_limits< typename F::Argument >::max();
+            checkBounds< Fields >( *this );
+            throwRangeException( std::string( typeInfo< Value >.shortName() ) +
+                                 "::value does not fit: " + std::to_string( +number ) );
+         }
+   }
 
    Value( String8::IteratorConst & at, String8::IteratorConst const & end ) {
       Values::parse( at, end, typeInfo< Value >, this );

@@ -66,25 +66,30 @@ std::optional< IntfId > fromName( std::string_view name ) {
    return word( upper, family->typeId, family->subType, count, packed );
 }
 
-// Nothing for a number that no name gives. A short name has the first letters of its kind.
-std::optional< std::string > nameOf( IntfId id, std::size_t letters = std::string_view::npos ) {
+using Buffer = std::array< char, 48 >; // has room for every name
+
+// Nothing for a number that no name gives.
+std::optional< std::string_view > nameOf( IntfId id, Buffer & buffer ) {
    if( !id ) return "";
    auto family = std::ranges::find_if( families, [ & ]( auto & f ) {
       return f.typeId == Generic::typeId( id ) && f.subType == Generic::subType( id );
    } );
    if( family == std::end( families ) ) return {};
 
-   std::string numbers;
-   for( U8 i = Generic::numbers( id ); i > 0; --i )
-      numbers += '/' + std::to_string( Generic::part( id, i ) );
-   U32 upper = Generic::part( id, 0 );
-   if( family->typeId == Generic::internal ) numbers += '/' + std::to_string( upper );
-   else if( upper ) numbers += '.' + std::to_string( upper );
-   numbers.erase( 0, 1 );
+   char * end = std::ranges::copy( family->name, buffer.data() ).out;
+   auto add = [ & ]( std::string_view separator, U32 number ) {
+      end = std::ranges::copy( separator, end ).out;
+      end = std::to_chars( end, buffer.data() + buffer.size(), number ).ptr;
+   };
+   U8 const numbers = Generic::numbers( id );
+   U32 const upper = Generic::part( id, 0 );
+   for( U8 i = numbers; i > 0; --i ) add( i == numbers ? "" : "/", Generic::part( id, i ) );
+   if( family->typeId == Generic::internal ) add( numbers ? "/" : "", upper );
+   else if( upper ) add( ".", upper );
 
-   std::string name( family->name );
-   if( fromName( name + numbers ) != id ) return {};
-   return name.substr( 0, letters ) + numbers;
+   std::string_view name( buffer.data(), end );
+   if( fromName( name ) != id ) return {};
+   return name;
 }
 
 } // namespace
@@ -96,15 +101,22 @@ void IntfId::handleInitialized( Kiv::String8 const & name ) {
 }
 
 Kiv::String8 IntfId::stringValue() const {
-   return nameOf( *this ).value_or( std::to_string( intfId ) );
+   Buffer buffer;
+   if( auto name = nameOf( *this, buffer ) ) return *name;
+   return std::to_string( intfId );
 }
 
 Kiv::String8 IntfId::shortName() const {
-   return nameOf( *this, 2 ).value_or( std::to_string( intfId ) );
+   std::string name( stringValue() );
+   auto isDigit = []( char c ) { return c >= '0' && c <= '9'; };
+   std::size_t const letters = std::ranges::find_if( name, isDigit ) - name.begin();
+   if( letters > 2 ) name.erase( 2, letters - 2 );
+   return name;
 }
 
 void print( std::string & out, IntfId id ) {
-   if( auto name = nameOf( id ) ) Kiv::print( out, Kiv::String8( *name ) );
+   Buffer buffer;
+   if( auto name = nameOf( id, buffer ) ) Kiv::print( out, Kiv::String8( *name ) );
    else Kiv::print( out, id.intfId );
 }
 

@@ -28,9 +28,8 @@ public:
    Kiv::String8 stringValue() const;
    Kiv::String8 shortName() const; // as "Et3/1"
 
-   U32 hash() const {
-      return static_cast< U32 >( intfId ) ^ static_cast< U32 >( intfId >> 32 ) * 0x9e3779b1;
-   }
+   // Spreads also what differs in one part only, as "Ethernet1/1" and "Ethernet2/1".
+   U32 hash() const { return static_cast< U32 >( intfId * 0x9e3779b97f4a7c15 >> 32 ); }
 
    constexpr bool operator!() const { return intfId == emptyIntfId(); }
    friend constexpr bool operator==( IntfId a, IntfId b ) { return a.intfId == b.intfId; }

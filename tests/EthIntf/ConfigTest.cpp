@@ -7,12 +7,16 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <sys/socket.h>
 
 using namespace Interface;
 using namespace Kiv;
 using testing::ElementsAre, testing::IsEmpty;
 
 namespace {
+
+// Who replicates needs both the model's names and those of sockets.
+static_assert( std::is_function_v< decltype( shutdown ) > );
 
 EthLinkModeSet const tenGig = EthLinkModeSetFields{ .mode10GbpsFull = true };
 

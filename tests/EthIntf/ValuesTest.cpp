@@ -3,6 +3,8 @@
 
 #include <EthIntf.h>
 
+#include <set>
+
 using namespace Interface;
 using Kiv::Op, Kiv::errorOf, Kiv::refused, Kiv::valueOf, Kiv::strepToValue, Kiv::wrap;
 
@@ -208,6 +210,27 @@ TEST( Numbers, keepTheirBounds ) {
    EXPECT_EQ( four->strRep(), "4" );
    write( *four, "value", wrap( 16u ) );
    EXPECT_EQ( four->strRep(), "16" );
+}
+
+TEST( Numbers, refuseWhatDoesNotFit ) {
+   auto refusals = []< class T >( std::type_identity< T >, auto... numbers ) {
+      return std::set{ errorOf( [ & ] { T{ numbers }; } )... };
+   };
+   using Errors = std::set< std::string >;
+   EXPECT_EQ( refusals( std::type_identity< Dot1pIndex >(), 8, 263, 256ull, -1, -249 ),
+              Errors{ "Dot1pIndex::value < Dot1pIndex::min or > Dot1pIndex::max not allowed" } );
+   EXPECT_EQ( refusals( std::type_identity< CollCount >(), 0x100000005, -0xfffffffbll ),
+              Errors{ "CollCount::value < 1 or > 16 not allowed" } );
+   EXPECT_EQ(
+      refusals( std::type_identity< EthPortId >(), 65536, -1 ),
+      ( Errors{ "EthPortId::value does not fit: 65536", "EthPortId::value does not fit: -1" } ) );
+   EXPECT_EQ( refusals( std::type_identity< EthPortId >(), 65535, 0ull, '\1', true, speed1Gbps ),
+              Errors{ "no error" } );
+
+   Kiv::Ptr port = new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 1 );
+   port->portIdIs( 7 );
+   EXPECT_THROW( port->portIdIs( 65536 ), Kiv::RangeException );
+   EXPECT_EQ( port->portId(), 7 );
 }
 
 TEST( Numbers, portNumbersCompareUnsignedAndHash ) {

@@ -8,6 +8,8 @@
 #include <gmock/gmock.h>
 
 #include <bitset>
+#include <map>
+#include <random>
 
 using namespace Interface;
 using namespace Kiv;
@@ -52,6 +54,51 @@ Ports keysOf( auto const & members ) {
    return keys;
 }
 
+// A key among others of the same hash, or of one that differs in few bits.
+struct Crowded {
+   U32 number = 0;
+   U32 hash() const { return number % 3 * 0x40000000 + number % 7; }
+   auto operator<=>( Crowded const & ) const = default;
+};
+
+TEST( HashMap, isAnOrderedMapHoweverItGrowsAndShrinks ) {
+   auto place = []( Crowded key ) { return std::pair( bitReversed( key.hash() ), key ); };
+   HashMap< U32, Crowded > map;
+   std::map< std::pair< U32, Crowded >, U32 > expected;
+   std::mt19937 random( 1 );
+   U32 version = 0;
+   for( U32 step = 0; step < 20'000; ++step ) {
+      Crowded const key{ static_cast< U32 >( random() % 200 ) };
+      auto const at = expected.find( place( key ) );
+      U32 const * found = map.find( key );
+      ASSERT_EQ( found != nullptr, at != expected.end() );
+      bool const fills = step / 1000 % 2 == 0;
+      if( found ) {
+         ASSERT_EQ( *found, at->second );
+         if( fills && random() % 4 ) continue;
+         ASSERT_EQ( map.remove( key ), at->second );
+         expected.erase( at );
+      } else {
+         ASSERT_FALSE( map.remove( key ) );
+         if( !fills && random() % 4 ) continue;
+         map.insert( key, step );
+         expected.emplace( place( key ), step );
+      }
+      ASSERT_EQ( map.version(), ++version );
+      ASSERT_EQ( map.size(), expected.size() );
+      auto const next = expected.upper_bound( place( key ) );
+      auto const after = map.after( key );
+      ASSERT_EQ( bool( after ), next != expected.end() );
+      if( after ) {
+         ASSERT_EQ( after.key(), next->first.second );
+      }
+      if( step % 100 ) continue;
+      auto all = expected.begin();
+      for( U32 value : map ) ASSERT_EQ( value, ( all++ )->second );
+      ASSERT_EQ( all, expected.end() );
+   }
+}
+
 struct Owning : testing::Test {
    Ptr< EthPhyIntfConfigDir > dir = ethPhyIntfConfigDirFactory( "ports" );
    Ptr< Watcher< EthPhyIntfConfigDir > > watcher = new Watcher( dir );
@@ -85,6 +132,11 @@ TEST_F( Owning, makesMembersFromTheirKeys ) {
    dir->intfConfigIs( key );
    EXPECT_EQ( watcher->failed, 386 );
 }
+
+// What is found in a const directory is const as well.
+template< class Dir > using Found = decltype( std::declval< Dir & >().intfConfig( IntfId() ) );
+static_assert( std::same_as< Found< EthPhyIntfConfigDir >, Ptr< EthPhyIntfConfig > > );
+static_assert( std::same_as< Found< EthPhyIntfConfigDir const >, Ptr< EthPhyIntfConfig const > > );
 
 TEST_F( Owning, keepsItsOrderHoweverItIsFilled ) {
    Ports all = ports( 200 ), expected = inOrder( all );

@@ -113,8 +113,15 @@ TEST( Module, typesInheritAttributesInWhateverOrderTheyAreListed ) {
 // What the compiler can't see in a table.
 TEST( Module, slipsInTablesAreNamedWhenTheTypeIsFirstUsed ) {
    auto row = []( std::string_view name, AttributeId id, TypeInfo const & type ) {
-      return Attribute{ .name = name, .kind = {}, .type = &type, .id = id, .isLogged = true };
+      return Attribute{ .name = name,
+                        .kind = {},
+                        .type = &type,
+                        .id = id,
+                        .same = []( Entity const &, Entity const & ) { return true; },
+                        .isLogged = true };
    };
+   Attribute computed = row( "size", 258, typeInfo< U32 > );
+   computed.same = nullptr;
    std::vector< std::string > names;
    for( int i = 0; i < 128; ++i ) names.push_back( "a" + std::to_string( i ) );
    std::vector< Attribute > many;
@@ -129,10 +136,16 @@ TEST( Module, slipsInTablesAreNamedWhenTheTypeIsFirstUsed ) {
       { { row( "size", 130, typeInfo< U32 > ) }, {}, "Toy::Slip::size has the number of name" },
       { { row( "size", 258, typeInfo< U16 > ) },
         { "size", &typeInfo< U32 > },
-        "Toy::Slip::size is an argument of the constructor, but no attribute of the same type" },
+        "Toy::Slip::size is an argument of the constructor, but no fixed or stored attribute of "
+        "its type" },
+      { { computed },
+        { "size", &typeInfo< U32 > },
+        "Toy::Slip::size is an argument of the constructor, but no fixed or stored attribute of "
+        "its type" },
       { {},
         { "sise", &typeInfo< U32 > },
-        "Toy::Slip::sise is an argument of the constructor, but no attribute of the same type" },
+        "Toy::Slip::sise is an argument of the constructor, but no fixed or stored attribute of "
+        "its type" },
       { many, {}, "Toy::Slip::a127 is one too many: 128 attributes of a type can be replicated" } };
    for( auto const & c : cases ) {
       std::span< Attribute const > rows = c.rows;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
 #include <set>
 
 using namespace Ostel;
@@ -103,6 +104,20 @@ TEST( IntfId, AnyNumberReadsBack ) {
       IntfId received;
       read( in, received );
       EXPECT_EQ( received, id );
+   }
+}
+
+// Collections look at the last bits of the hash first.
+TEST( IntfId, HashSpreadsTheNamesOfASystem ) {
+   for( std::string const pattern : { "Ethernet#", "Ethernet#/1", "Ethernet1/#", "Ethernet#/1/1",
+                                      "Ethernet1/#/1", "Ethernet1/1/#", "Ethernet1.#" } ) {
+      std::map< U32, int > sharing;
+      for( int i = 0; i < 256; ++i ) {
+         std::string name = pattern;
+         name.replace( name.find( '#' ), 1, std::to_string( i ) );
+         if( !name.ends_with( ".0" ) ) ++sharing[ IntfId( name ).hash() % 256 ];
+      }
+      for( auto const & [ bits, count ] : sharing ) EXPECT_LE( count, 4 ) << pattern;
    }
 }
 

@@ -189,8 +189,10 @@ void Receiver::applyRemoval( Item const & item, In & in ) {
    if( !accepts( item ) ) {
       // What stands here is not the one that has gone there.
       if( Entity * present = members( item.place ).entityAt( item.key );
-          present && attribute( item.place ).owns() )
+          present && attribute( item.place ).owns() ) {
          self_.out_->demuxer()->separate( *present );
+         if( !present->kivNboAttrLogSa( self_.out_ ) ) self_.sender_.due( item );
+      }
       return;
    }
    applying( item, in, [ & ] {
@@ -258,11 +260,15 @@ void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
           !demuxer.adapterOf( *present ).isNamedByPeer() )
          member = present;
       demuxer.adopt( id, *member, *announced, self_ );
+      if( member == present ) sender.isKnown( item );
    } else {
       if( demuxer.isPassedOver( id ) ) return;
       Ptr< Entity > known = demuxer.entity( id );
       if( known && !isMadeAlike( *known, *member ) )
          throw AttrLogEntityException( "Entity is the wrong type" );
+      // The end that offers a member goes by its own identifier, if it has one for the same.
+      if( known && !self_.isOffered_ && demuxer.adapterOf( *known ).otherId_ == id )
+         demuxer.separate( *known );
       member = known;
    }
    if( hasGone || ( member != present && sender.isNewer( item ) ) ) return;

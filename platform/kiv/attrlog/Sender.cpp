@@ -52,6 +52,12 @@ void Sender::due( Item const & item ) {
    demuxer().schedule( self_ );
 }
 
+void Sender::isKnown( Item const & item ) {
+   if( !flow_ ) return;
+   if( auto c = flow_->collections.find( item.place ); c != flow_->collections.end() )
+      c->second.dirty.erase( item.key );
+}
+
 void Sender::restore( Item const & item ) {
    AttributeId id = attribute( item.place ).id;
    bool mustWait = isMarked( item.place ) || self_.muted();

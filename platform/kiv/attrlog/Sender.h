@@ -32,6 +32,8 @@ public:
    void changed( Item const & );
    // The peer does not have the item as it is here.
    void due( Item const & );
+   // It has the member after all.
+   void isKnown( Item const & );
    // The same, because what it has sent was not accepted.
    void restore( Item const & );
 

@@ -386,6 +386,20 @@ TEST_F( AttrLogAdapter, aReferenceBringsItsEntity ) {
    globalDir()->entryDel( "Ethernet2" );
 }
 
+TEST_F( AttrLogAdapter, whatCannotBeOfferedIsSaidAloud ) {
+   TraceLines traced( "AttrLog" );
+   a().mount( new EthPhyIntfConfigDir( "mine" ) );
+   EXPECT_THAT( traced.take(), ElementsAre( "0 mount: mine has ended before it was offered: nobody "
+                                            "holds it" ) );
+   try {
+      a().mount( globalDir() );
+      ADD_FAILURE() << "no error";
+   } catch( AttrLogEntityException const & e ) {
+      EXPECT_STREQ( e.what(),
+                    "entities of type Kiv::Dir stay in their process: mount what they hold" );
+   }
+}
+
 TEST_F( AttrLogAdapter, whatObserversChangeInReactionIsSent ) {
    Ptr observer = new Heard< EthPhyIntfConfig >( copy() );
    observer->react = [ & ] {

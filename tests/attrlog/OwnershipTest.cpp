@@ -173,6 +173,34 @@ TEST_F( AttrLogOwnership, aSingleChildIsReplacedInOneStep ) {
    }
 }
 
+// Both ends, and a third one behind B.
+TEST_F( AttrLogOwnership, whoeverSetsTheSameAllAgree ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr port = ports->intfConfigIs( "Ethernet1" );
+   Ptr copies = offer( ports );
+   Link next;
+   Ptr< EthPhyIntfConfigDir > third;
+   next[ Link::b ].onEntity = [ & ]( auto const & e ) {
+      third = ptrCast< EthPhyIntfConfigDir >( e );
+   };
+   next[ Link::a ].mount( copies );
+   next.drain();
+   Ptr< EthPhyIntfConfig > const all[] = { port, copies->intfConfig( "Ethernet1" ),
+                                           third->intfConfig( "Ethernet1" ) };
+   for( U32 round = 0; round < 64; ++round ) {
+      SCOPED_TRACE( round );
+      for( U32 i = 0; i < 3; ++i ) {
+         all[ i ]->l2MtuIs( 3 * round + i + 1 );
+         all[ i ]->requestorIs( "cli", i & round );
+         if( round >> i & 1 ) link->pass( i & 1 ? Link::a : Link::b, round );
+         if( round >> i & 2 ) next.pass( i & 1 ? Link::b : Link::a, round );
+      }
+      for( int i = 0; i < 3; ++i ) next.drain(), link->drain();
+      EXPECT_EQ( Comparison()( *ports, *third ), "" );
+      EXPECT_EQ( Comparison()( *ports, *copies ), "" );
+   }
+}
+
 // A client that comes back changes its copies before all has arrived. Nobody hears of more than
 // that.
 TEST_F( AttrLogOwnership, whatACopyChangesDuringATransferStays ) {

@@ -8,10 +8,9 @@
 // echoed. Where an entity's own operation makes something else of a value that arrives, or refuses
 // it, the other side gets what is kept.
 //
-// A transfer of whole state does not wait for members whose output is off: what they send later is
-// newer than anything that the other side has changed meanwhile.
-// And an entity must not leave the stream and come back while state that refers to it is still on
-// its way from the other side: such references may be lost.
+// Looking a member up, which makes it, is free to both sides: they have the same one then, each its
+// own object. And if both write all the same, they agree in the end: the side that offers an entity
+// takes what comes, while a copy keeps what it has changed until the other side has read that.
 #pragma once
 
 #include <kiv/attrlog/Receiver.h>

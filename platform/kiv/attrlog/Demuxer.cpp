@@ -61,9 +61,10 @@ Ptr< Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
    if( !entity ) throwNullValidPtr();
    if( closed_ ) return {};
    if( !canTravel( *entity ) )
-      throw AttrLogEntityException( "no peer can know the type " +
-                                    std::string( entity->info().name ) +
-                                    ": its module does not list it" );
+      throw AttrLogEntityException( "entities of type " + std::string( entity->info().name ) +
+                                    " stay in their process: " +
+                                    ( entity->info().registerModule ? "its module does not list it"
+                                                                    : "mount what they hold" ) );
    Adapter & adapter = adapterOf( *entity );
    Adapter * owner = entity->owner() ? Adapter::find( *entity->owner(), *out_ ) : nullptr;
    bool comesWithOwner = owner && owner->id_;
@@ -175,6 +176,9 @@ void Demuxer::leave( Adapter & adapter, bool tellPeer ) {
 
 void Demuxer::end( Adapter & adapter ) {
    Ptr< Adapter > self = &adapter;
+   if( !adapter.id_ && adapter.sender_.isMounted() )
+      trace( 0, "mount", adapter.entity_.fullName(),
+             " has ended before it was offered: nobody holds it" );
    absent_.erase( &adapter );
    forget( adapter, true );
    adapter.detach();

@@ -28,8 +28,8 @@ public:
    String8 peerName() const { return peerName_; }
    Ptr< Out > const & out() const { return out_; }
 
-   // Offers an entity to the peer, with all that it owns and refers to; its adapter, or null when
-   // the connection has gone.
+   // Offers an entity to the peer, with all that it owns and refers to, whoever owns that; its
+   // adapter, or null when the connection has gone. Who offers an entity keeps it alive.
    Ptr< Adapter > mount( Ptr< Entity > const & );
    // Takes it off the stream again, with all that it owns. The peer keeps what it has, as its own.
    void unmount( Ptr< Entity > const & );
@@ -37,12 +37,15 @@ public:
    // Called with each entity that the peer mounts, as it was made: its state follows. It lives at
    // least as long as the peer's own.
    std::function< void( Ptr< Entity > const & ) > onEntity;
-   // Called when all has arrived that the entity held, the members that it owns included.
+   // Called when all has arrived that the entity held, with all that it owns and refers to: nothing
+   // older is on its way.
    std::function< void( Ptr< Entity > const & ) > onComplete;
 
-   // Hands over a copy that an earlier connection has left behind. When the peer offers an entity
-   // of the same type, made from the same arguments, that is this one again: it takes on the peer's
-   // state, and its observers hear of what differs.
+   // Hands over a copy that an earlier connection has left behind, with all that it owns. When the
+   // peer offers an entity of the same type, made from the same arguments, that is this one again:
+   // it takes on the peer's state, and its observers hear of what differs. What is changed from now
+   // on counts, but for members that the peer has no more. What the copy refers to and nobody owns
+   // is another object afterwards, unless it is handed over, too.
    void takeUp( Ptr< Entity > const & );
 
    // Reads and applies what has arrived; false when the peer has closed. One bad record does not
@@ -66,7 +69,7 @@ private:
    friend class Receiver;
    friend class In;
 
-   // Whether any peer can know the entity: its type is listed by its module.
+   // Whether any peer can know the entity: a module lists its type.
    static bool canTravel( Entity const & );
    // Null for none and for one that is not here; one never announced is an error.
    Ptr< Entity > entity( EntityId ) const;

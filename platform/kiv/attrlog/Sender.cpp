@@ -231,8 +231,8 @@ Sender::Sent Sender::reach( Item const & item, Entity const & entity ) {
    if( target.id_ ) return Sent::written;
    if( !Demuxer::canTravel( entity ) ) {
       trace( 0, "send", self_.entity_.fullName(), '.',
-             item.place == wholeEntity ? "" : attribute( item.place ).name, ": no peer can know ",
-             entity.fullName(), ", whose type ", entity.info().name, " no module lists" );
+             item.place == wholeEntity ? "" : attribute( item.place ).name, ": ", entity.fullName(),
+             " stays here: no module lists its type ", entity.info().name );
       return Sent::never;
    }
    if( !target.isOnStream() && !target.sender_.isAwaited() )

@@ -32,7 +32,7 @@ public:
    void recoveryIntervalIs( double const & );
    static double defaultRecoveryInterval() { return 300; }
 
-   // Flags by key. What the keys name, and what it means that one is disabled, is up to the
+   // These flags and those of disabled: what their keys name and what they mean is up to the
    // programs. One that is set to false is a member all the same.
    Flags const & timerRecoveryEnabled() const { return timerRecoveryEnabled_; }
    bool timerRecoveryEnabled( Kiv::String8 key ) const { return timerRecoveryEnabled_[ key ]; }

@@ -70,7 +70,7 @@ public:
    // of entities
    virtual Entity * entityAt( LogKey const & ) const { return nullptr; }
    virtual LogKey keyOf( Entity const & ) const { return {}; }
-   // Stores a reference, or without telling anybody a member, in place of what is there.
+   // In place of what is there, stores a reference, or a member without telling anybody.
    virtual void entityIs( LogKey const &, Entity & ) {}
    void announce( LogKey const & key ) const { tellKey( key ); }
 

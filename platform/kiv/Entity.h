@@ -14,10 +14,9 @@ class GenericIfEntity;
 class Members;
 template< std::size_t n > class Rows;
 
-// The row of the attribute that a setter sets. Given all rows of the type, the compiler finds the
-// one that the calling operation is named after: speed in speedIs and speedInc.
+// The row of the attribute that a setter sets: of all rows of the type, the compiler takes the one
+// that the calling operation is named after, speed in speedIs and speedInc.
 struct RowToSet {
-   constexpr RowToSet( Attribute const & row ) : row( row ) {}
    template< std::size_t n >
    consteval RowToSet( Rows< n > const & rows, std::string_view caller = __builtin_FUNCTION() )
       : row( rows[ caller.substr( 0, caller.rfind( 'I' ) ) ] ) {}
@@ -89,9 +88,9 @@ protected:
       if( !observers_.empty() ) notify( attribute );
    }
    // Adds to a count, which may wrap around, and hands back the sum.
-   U32 increase( RowToSet attribute, U32 & count, U32 by ) {
+   U32 increase( RowToSet toSet, U32 & count, U32 by ) {
       U32 const sum = count + by;
-      set( attribute, count, sum );
+      set( toSet, count, sum );
       return sum;
    }
 

@@ -294,12 +294,29 @@ constexpr Attribute entities( AttributeId id ) {
    }( getter );
 }
 
-template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K ),
-          void ( X::NotifieeConst::*on )( K ), void ( X::*notify )( K ) const = nullptr >
+// What the operations of a collection of values take and give, by its setter.
+template< class > struct ValueSetter;
+template< class Owner, class Key, class Value >
+struct ValueSetter< void ( Owner::* )( Key, Value ) > {
+   using X = Owner;
+   using K = Key;
+   using V = Value;
+   using Del = V ( X::* )( K );
+   using On = void ( X::NotifieeConst::* )( K );
+   using Notify = void ( X::* )( K ) const;
+};
+
+template< auto is, typename ValueSetter< decltype( is ) >::Del del,
+          typename ValueSetter< decltype( is ) >::On on,
+          typename ValueSetter< decltype( is ) >::Notify notify = nullptr >
 constexpr Attribute values( AttributeId id ) {
    static_assert( isNamedAfter( toldName< on >.data(), nameOf< is >(), "", "Is" ) &&
                      isNamedAfter( toldName< on >.data(), nameOf< del >(), "", "Del" ),
                   "the operations of a collection member are memberIs, memberDel and onMember" );
+   using Types = ValueSetter< decltype( is ) >;
+   using X = typename Types::X;
+   using K = typename Types::K;
+   using V = typename Types::V;
    Attribute row = keyed< X, K, on >( id, isPtr< V > ? Holds::keyedReferences : Holds::values,
                                       Kiv::typeInfo< V >, "kiv_index" );
    row.valueIs = []( Entity & self, void const * key, void const * value ) {
@@ -313,22 +330,6 @@ constexpr Attribute values( AttributeId id ) {
          ( static_cast< X const & >( self ).*notify )( keyAs< K >( key ) );
       };
    return row;
-}
-
-// The types follow from the setter: values< &X::portIs, &X::portDel, &N::onPort >.
-template< class X, class K, class V > struct ValueSetter {
-   using Del = V ( X::* )( K );
-   using On = void ( X::NotifieeConst::* )( K );
-   using Notify = void ( X::* )( K ) const;
-   constexpr ValueSetter( void ( X::*is )( K, V ) ) : is( is ) {}
-   void ( X::*is )( K, V );
-};
-template< ValueSetter setter, typename decltype( setter )::Del del,
-          typename decltype( setter )::On on, typename decltype( setter )::Notify notify = nullptr >
-constexpr Attribute values( AttributeId id ) {
-   return [ id ]< class X, class K, class V >( ValueSetter< X, K, V > ) {
-      return values< X, K, V, setter.is, del, on, notify >( id );
-   }( setter );
 }
 
 // A single owned child.

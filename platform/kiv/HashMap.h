@@ -1,6 +1,6 @@
 // A keyed collection whose order is the same on every machine: ascending by the bit-reversed hash
 // of the key, then by the key. The members stand in one list of that order, and a table leads into
-// it by the top bits of their places: when that grows, no member moves.
+// it by the top bits of their places: when its size changes, no member moves.
 #pragma once
 
 #include <kiv/Ptr.h>
@@ -99,7 +99,7 @@ public:
    }
    // The key must not be present.
    void insert( K const & key, Member member ) {
-      if( members_.size() == firsts_.size() ) grow();
+      if( size() == firsts_.size() ) resizeTable( std::max( 2 * size(), 1u ) );
       Place const place( key );
       At const next = notBefore( place );
       At const added = members_.emplace( next, place, std::move( member ) );
@@ -119,6 +119,7 @@ public:
       }
       std::optional< Member > removed = std::move( const_cast< Member & >( found->second ) );
       members_.erase( found );
+      if( size() < firsts_.size() / 4 ) resizeTable( firsts_.size() / 2 );
       ++version_;
       return removed;
    }
@@ -127,8 +128,8 @@ private:
    // The top bits of the place: the size of the table is a power of two.
    U32 bucket( Place const & place ) const { return U64( place.hash ) * firsts_.size() >> 32; }
 
-   // The first member that is not before the place. Where many members have gone, or come in their
-   // order, most of one side is empty: so the search goes both ways at once.
+   // The first member that is not before the place. While members come in their order, most of one
+   // side is empty: so the search goes both ways at once.
    At notBefore( Place const & place ) const {
       At at = members_.end();
       std::size_t up = bucket( place ), down = up;
@@ -140,15 +141,16 @@ private:
       return at;
    }
    At at( Place const & place ) const {
-      At const found = notBefore( place );
-      return found != members_.end() && found->first == place ? found : members_.end();
+      At at = firsts_.empty() ? members_.end() : firsts_[ bucket( place ) ];
+      while( at != members_.end() && at->first < place ) ++at;
+      return at != members_.end() && at->first == place ? at : members_.end();
    }
    At behind( Place const & place ) const {
       At const found = notBefore( place );
       return found != members_.end() && found->first == place ? std::next( found ) : found;
    }
-   void grow() {
-      firsts_.assign( std::max< std::size_t >( 2 * firsts_.size(), 1 ), members_.end() );
+   void resizeTable( std::size_t buckets ) {
+      firsts_.assign( buckets, members_.end() );
       for( At at = members_.begin(); at != members_.end(); ++at )
          if( At & first = firsts_[ bucket( at->first ) ]; first == members_.end() ) first = at;
    }

@@ -12,10 +12,10 @@ TypeTree & typeTree() { // built on first use, which may come before main
    return tree;
 }
 
-// Of a number too large for its type, only the low bits are read.
+// Of a whole number that its type cannot hold, only the low bits are read.
 bool isCut( String8 const & input, String8 const & read ) {
    try {
-      return strepToValue< long long >( input ) != strepToValue< long long >( read );
+      return strepToValue< double >( input ) != strepToValue< double >( read );
    } catch( RangeException const & ) { // no number
       return false;
    }

@@ -11,15 +11,14 @@ namespace Kiv {
 class Dir;
 class KivType;
 
-// Lives for ever, so references to it are not counted: threads that share nothing else hand it
-// around.
+// Lives for ever, so references to it are not counted: threads that share nothing else all use it.
 class Descriptor : public PtrInterface {
 public:
    void newRef() const {}
    void deleteRef() const {}
 
 protected:
-   void handleZeroRef() const override {} // held as an object of any kind
+   void handleZeroRef() const override {} // a Ptr to its base still counts
 };
 
 class KivAttr : public Descriptor {

@@ -102,7 +102,9 @@ void Entity::isNondestructingIs( bool on ) {
    notify( rows[ "isNondestructing" ] );
 }
 
-template< class Tell > void Entity::tellAll( AttributeId about, Tell tell ) const {
+// Within its callers: on the way to each observer a call more would show.
+template< class Tell >
+[[gnu::always_inline]] inline void Entity::tellAll( AttributeId about, Tell tell ) const {
    // Observers may drop the last other reference. An entity that nobody holds yet is not held here
    // either: that would end it in the midst of its constructor.
    Ptr holdsThis = references() ? this : nullptr;

@@ -219,13 +219,15 @@ void Demuxer::separate( Entity & entity ) {
    endedAtPeer( id );
    tell( id, Control::ended );
    // The peer may refer to either.
-   for( auto const & [ other, referring ] : adapters_ )
-      if( referring )
-         referring->sender_.eachReference( [ & ]( Item const & item, Entity const & referred ) {
-            if( &referred == &entity && !referring->sender_.isNewer( item ) )
-               tell( other, Control::due, referring->type_.logged[ item.place ]->id,
-                     item.key.bytes );
-         } );
+   for( auto const & at : adapters_ ) {
+      if( !at.second ) continue;
+      Adapter const & referring = *at.second;
+      referring.sender_.eachReference( [ & ]( Item const & item, Entity const & referred ) {
+         if( &referred == &entity && !referring.sender_.isNewer( item ) )
+            tell( at.first, Control::due, referring.type_.logged[ item.place ]->id,
+                  item.key.bytes );
+      } );
+   }
 }
 
 // References to what has left the stream go out again when that is back.

@@ -6,7 +6,8 @@
 
 using namespace Interface;
 using namespace Kiv;
-using NboAttrLog::Comparison, NboAttrLog::Demuxer, NboAttrLog::Link, NboAttrLog::TwoProcesses;
+using NboAttrLog::Adapter, NboAttrLog::Comparison, NboAttrLog::Demuxer, NboAttrLog::Link,
+   NboAttrLog::TwoProcesses;
 using testing::ElementsAre, testing::IsEmpty;
 
 namespace {
@@ -155,6 +156,74 @@ TEST_F( AttrLogOwnership, manyLookupsDoNotSweepWhatTheyHaveNotSeen ) {
    }
    expectEqual( { { ports, copies } } );
    EXPECT_EQ( ports->intfConfig().size(), 1 );
+}
+
+// The daemon is of the last version, which never says how many records it has read.
+TEST_F( AttrLogOwnership, anOlderDaemonIsStillHeardAfterTheClientHasSetSomething ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   ports->intfConfigIs( "Ethernet1" );
+   auto pass = [ & ] { // what the daemon writes, but for what the last version did not know
+      a().handleWritable();
+      std::string bytes = link->take( Link::a ), known;
+      for( std::string_view rest = bytes; !rest.empty(); ) {
+         std::size_t size = sizeof( U32 ) + NboAttrLog::In( rest ).nextU32();
+         NboAttrLog::In in( rest.substr( 12, 4 ) );
+         if( in.nextint() != NboAttrLog::Control::read ) known += rest.substr( 0, size );
+         rest.remove_prefix( size );
+      }
+      if( !known.empty() ) link->inject( Link::a, known );
+   };
+   a().mount( ports );
+   pass();
+   Ptr copies = copyOf( ports );
+   copies->intfConfig( "Ethernet1" )->l2MtuIs( 1500 );
+   copies->intfConfigIs( "Ethernet2" );
+   copies->intfConfigDel( "Ethernet2" );
+   link->pass( Link::b );
+   pass();
+   ports->intfConfig( "Ethernet1" )->l2MtuIs( 9000 );
+   ports->intfConfigIs( "Ethernet2" );
+   pass();
+   EXPECT_EQ( copies->intfConfig( "Ethernet1" )->l2Mtu(), 9000 );
+   EXPECT_TRUE( copies->intfConfig( "Ethernet2" ) );
+}
+
+TEST_F( AttrLogOwnership, membersAreMadeAnewWithTheirOwner ) {
+   Ptr counters = new AllEthIntfCounterDir( "counters" );
+   Ptr copies = offer( counters );
+   counters->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "x" );
+   counters->intfCounterDirDel( "Ethernet1" );
+   counters->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "x" )->genIdIs( 3 );
+   copies->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "x" ); // mere lookup, crossing
+   expectEqual( { { counters, copies } } );
+   counters->intfCounterDir( "Ethernet1" )->intfCounter( "x" )->genIdIs( 4 );
+   expectEqual( { { counters, copies } } );
+}
+
+TEST_F( AttrLogOwnership, aClientsManyValuesDoNotSweepTheDaemonsOwn ) {
+   Ptr port = new EthPhyIntfConfig( "Ethernet1" );
+   Ptr copy = offer( port );
+   for( int i = 0; i < 5000; ++i ) {
+      copy->requestorIs( std::to_string( i ), true );
+      copy->requestorDel( std::to_string( i ) );
+   }
+   port->requestorIs( "daemon", true );
+   while( link->pass( Link::b ) ) {
+   }
+   expectEqual( { { port, copy } } );
+   EXPECT_TRUE( port->requestor( "daemon" ) );
+}
+
+TEST_F( AttrLogOwnership, whatIsMadeBelowALookedUpMemberArrives ) {
+   Ptr counters = new AllEthIntfCounterDir( "counters" );
+   Ptr copies = offer( counters );
+   copies->kivNboAttrLogSa( b().out() )
+      ->notificationFlagsIs( Adapter::defaultFlags | Adapter::queueAlways );
+   counters->intfCounterDirIs( "Ethernet1" );
+   counters->intfCounterDirDel( "Ethernet1" );
+   copies->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "x" )->genIdIs( 3 );
+   counters->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "x" );
+   expectEqual( { { counters, copies } } );
 }
 
 TEST_F( AttrLogOwnership, aSingleChildIsReplacedInOneStep ) {

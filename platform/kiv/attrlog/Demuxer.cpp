@@ -154,6 +154,7 @@ void Demuxer::adopt( EntityId id, Entity & entity, Entity const & announced, Ada
    else bind( adapter, id );
    if( Adapter * root = owner.receiver_.transferRoot(); root && !isKnown )
       adapter.receiver_.expect( *root, isOlder );
+   else if( isOlder ) adapter.receiver_.askForAll();
 }
 
 // The entity leaves the stream; if the peer is to know, all that it owns does so too. Else the peer
@@ -204,7 +205,7 @@ void Demuxer::endedAtPeer( EntityId id ) {
    }
    adapters_.erase( found );
    EntityId other = std::exchange( adapter->otherId_, noId );
-   if( other == id ) return;
+   if( other == id ) return adapter->sender_.repeat();
    Ptr< Entity > held = adapter->notifier(); // perhaps by the peer alone
    adapter->id_ = other;
    adapter->isWeakReferenceIs( !( other & ofPeer ) );
@@ -213,11 +214,14 @@ void Demuxer::endedAtPeer( EntityId id ) {
 }
 
 void Demuxer::separate( Entity & entity ) {
+   Adapter::eachOwned( entity, [ this ]( Entity & member ) { separate( member ); } );
    Adapter * adapter = Adapter::find( entity, *out_ );
    if( !adapter || !adapter->isNamedByPeer() ) return;
    EntityId id = adapter->id_ & ofPeer ? adapter->id_ : adapter->otherId_;
    endedAtPeer( id );
    tell( id, Control::ended );
+   adapter->isExpected_ = !adapter->id_;
+   if( entity.references() == 1 ) return; // its owner alone
    // The peer may refer to either.
    for( auto const & at : adapters_ ) {
       if( !at.second ) continue;
@@ -283,7 +287,7 @@ void Demuxer::awaitReading( Adapter & adapter, Item const & item ) {
 }
 
 void Demuxer::handleRead( In & in ) {
-   readByPeer_ = std::max( readByPeer_, in.nextU64() );
+   readByPeer_ = std::max( readByPeer_.value_or( 0 ), in.nextU64() );
    in.needEnd();
    while( !unread_.empty() && !isUnread( unread_.front().record ) ) {
       Unread last = std::move( unread_.front() );

@@ -117,7 +117,7 @@ private:
    void writeRead();
    // The adapter hears when the peer has read the record just written.
    void awaitReading( Adapter &, Item const & );
-   bool isUnread( U64 record ) const { return record > readByPeer_; }
+   bool isUnread( U64 record ) const { return readByPeer_ && record > *readByPeer_; }
 
    // The entity's constructor arguments, as the peer reads them or as this end does.
    void writeArguments( Entity const &, Out & into, bool forPeer ) const;
@@ -164,8 +164,8 @@ private:
 
    U64 read_ = 0; // records of the peer
    U64 toldRead_ = 0; // of which it knows
-   bool owesRead_ = false;
-   U64 readByPeer_ = 0;
+   bool owesRead_ = true; // at first, so that the peer knows that it will hear of them
+   std::optional< U64 > readByPeer_; // none from an older peer, which never says so
    std::deque< Unread > unread_;
 
    std::unordered_map< EntityId, Ptr< Adapter > > adapters_; // null for what is passed over

@@ -39,9 +39,8 @@ void Sender::due( Item const & item ) {
       Members const & members = self_.entity_.members( attribute( item.place ) );
       CollectionOut & c = flow().collections[ item.place ];
       c.dirty[ item.key ] |= !members.has( item.key );
-      // A copy owes its removals one by one: it may not know all members of the other end yet.
-      bool mayBeWhole = self_.isOffered_ || !members.attribute().owns();
-      if( mayBeWhole && c.dirty.size() > enoughChanges( members ) ) {
+      // A copy owes them one by one: it may not know all that the other end has there.
+      if( self_.isOffered_ && c.dirty.size() > enoughChanges( members ) ) {
          std::erase_if( c.dirty, [ & ]( auto const & change ) {
             return !change.second || !members.has( change.first );
          } );
@@ -119,6 +118,7 @@ void Sender::markState( bool whole ) {
 void Sender::wrote( Item const & item, bool isRemoval ) {
    if( self_.isOffered_ ) return;
    self_.receiver_.keep( item );
+   if( !demuxer().isUnread( out().records() ) ) return;
    Unread & unread = unread_[ item ];
    unread.change = out().records();
    if( isRemoval ) unread.removal = unread.change;

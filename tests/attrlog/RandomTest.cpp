@@ -244,7 +244,10 @@ private:
          eachEnd( [ & ]( unsigned edge, Link::Side side ) {
             if( edge == except ) return;
             offer( edge );
-            for( auto const & entity : everything( processAt( edge, side ) ) )
+            auto all = everything( processAt( edge, side ) );
+            for( auto const & member : processes_[ processAt( edge, side ) ].hidden->intfConfig() )
+               all.push_back( member );
+            for( auto const & entity : all )
                if( Ptr adapter = entity->kivNboAttrLogSa( demuxer( edge, side ).out() ) )
                   adapter->notificationFlagsIs( ( adapter->flags() & Adapter::onDemand ) |
                                                 Adapter::outputEnabled );

@@ -66,9 +66,8 @@ Ptr< Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
                                     ( entity->info().registerModule ? "its module does not list it"
                                                                     : "mount what they hold" ) );
    Adapter & adapter = adapterOf( *entity );
-   Adapter * owner = entity->owner() ? Adapter::find( *entity->owner(), *out_ ) : nullptr;
-   bool comesWithOwner = owner && owner->id_;
-   if( !adapter.id_ || ( !adapter.sender_.isMounted() && !comesWithOwner && adapter.isOffered_ ) )
+   bool comesAnyway = ownerOf( *entity ) || !adapter.isOffered_;
+   if( !adapter.id_ || !( adapter.sender_.isMounted() || comesAnyway ) )
       adapter.sender_.offer( true );
    return &adapter;
 }
@@ -122,6 +121,11 @@ Adapter & Demuxer::adapterOf( Entity const & entity ) {
    Ptr adapter = new Adapter( const_cast< Entity & >( entity ), *this, Adapter::defaultFlags );
    absent_[ adapter.get() ] = adapter;
    return *adapter;
+}
+
+Adapter * Demuxer::ownerOf( Entity const & entity ) const {
+   Adapter * owner = entity.owner() ? Adapter::find( *entity.owner(), *out_ ) : nullptr;
+   return owner && owner->id_ ? owner : nullptr;
 }
 
 void Demuxer::bind( Adapter & adapter, EntityId id ) {

@@ -80,6 +80,8 @@ private:
 
    // The entity's adapter, made if need be. It is on the stream once it has an identifier.
    Adapter & adapterOf( Entity const & );
+   // That of what owns the entity, if it is on the stream; else null.
+   Adapter * ownerOf( Entity const & ) const;
    EntityId nextId() const { return nextId_; }
    // Puts the entity on the stream, under this or the peer's next identifier. One that is there
    // already has two from then on.

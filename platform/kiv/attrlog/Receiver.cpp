@@ -260,7 +260,8 @@ void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
           !demuxer.adapterOf( *present ).isNamedByPeer() )
          member = present;
       demuxer.adopt( id, *member, *announced, self_ );
-      if( member == present ) sender.isKnown( item );
+      if( all.entityAt( item.key ) == member.get() )
+         sender.isKnown( item ); // and not removed meanwhile
    } else {
       if( demuxer.isPassedOver( id ) ) return;
       Ptr< Entity > known = demuxer.entity( id );

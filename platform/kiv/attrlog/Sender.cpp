@@ -483,14 +483,12 @@ void Sender::announced( EntityId id ) {
 
 // Has the owner announce this entity, if that is on the stream itself.
 bool Sender::comesWithOwner() {
-   Entity & entity = self_.entity_;
-   Entity * owner = entity.owner();
-   Adapter * adapter = owner ? Adapter::find( *owner, out() ) : nullptr;
-   if( !adapter || !adapter->id_ ) return false;
-   Place p = adapter->type_.place( entity.parentAttrId() );
+   Entity const & entity = self_.entity_;
+   Adapter * owner = demuxer().ownerOf( entity );
+   Place p = owner ? owner->type_.place( entity.parentAttrId() ) : KivType::notLogged;
    if( p == KivType::notLogged ) return false;
-   Members const & members = owner->members( *adapter->type_.logged[ p ] );
-   adapter->sender_.due( { p, members.keyOf( entity ) } );
+   Members const & members = owner->entity_.members( *owner->type_.logged[ p ] );
+   owner->sender_.due( { p, members.keyOf( entity ) } );
    return true;
 }
 

@@ -366,6 +366,7 @@ constexpr TypeInfo entityInfo( Rows< n > const & rows, void ( *registerModule )(
                                std::array< std::string_view, sizeof...( A ) > names ) {
    for( Attribute const & row : *rows.all() )
       if( row.id < 258 ) throw "the numbers below 258 are Entity's own and the stream's";
+   static_assert( !std::is_same_v< typename X::Base, X >, "a type cannot be called Base" );
    TypeInfo info = objectInfo< X, A... >( TypeInfo::entity, rows.all(), registerModule, names );
    info.base = &X::Base::typeInfo;
    info.create = createFrom< X, A... >;

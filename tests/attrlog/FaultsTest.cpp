@@ -1,6 +1,7 @@
 // What went wrong once under attack, each case as small as it gets.
 #include "Link.h"
 
+#include <Errdisable.h>
 #include <kiv/Module.h>
 
 #include <cerrno>
@@ -213,6 +214,18 @@ TEST_F( AttrLogFaults, whatASetterMadeOfAValueGoesBack ) {
    }
 }
 
+// B has 0 and gets -0: the same, though not in its bytes.
+TEST_F( AttrLogFaults, whatIsEqualIsNotSentBack ) {
+   Ptr cause = new Errdisable::CauseIntfStatus( "Ethernet1", 0 );
+   Ptr copy = offer( cause );
+   cause->kivNboAttrLogSa( a().out() )
+      ->notificationFlagsIs( Adapter::defaultFlags | Adapter::queueAlways );
+   cause->errdisabledTimeIs( 5 );
+   cause->errdisabledTimeIs( -0.0 );
+   link->drain();
+   EXPECT_TRUE( link->records( Link::b ).empty() );
+}
+
 // --- references
 
 TEST_F( AttrLogFaults, referencesFollowWhatIsMountedAgain ) {
@@ -265,6 +278,15 @@ TEST_F( AttrLogFaults, everyLongValueArrives ) {
    shelf->titleIs( "" );
    shelf->labelIs( {} );
    shelf->partIs( "a", {} );
+   expectEqual( { { shelf, copy } } );
+}
+
+TEST_F( AttrLogFaults, aLongValueArrivesUnderALongKey ) {
+   Ptr shelf = new Shelf( "shelf" );
+   Ptr copy = offer( shelf );
+   std::string const text( 100'000, 'x' );
+   for( std::size_t length : { 16'000, 17'000, 31'000 } )
+      shelf->partIs( std::string( length, 'k' ), Shop::LabelFields{ text, 5, Shop::green } );
    expectEqual( { { shelf, copy } } );
 }
 
@@ -351,6 +373,17 @@ TEST_F( AttrLogFaults, whatCannotBeReadIsAnErrorAndNothingElse ) {
       EXPECT_EQ( shelf->label().colour, Shop::green );
       EXPECT_EQ( shelf->part( "a" ) == label, inCollection );
    }
+}
+
+TEST_F( AttrLogFaults, unknownNumbersCountWhereTheyAreKept ) {
+   Ptr status = new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 0 );
+   Ptr copy = offer( status );
+   status->loopbackModeSupportedIs( LoopbackMode( 99 ), true );
+   EXPECT_THROW( link->drain(), RangeException );
+   EXPECT_EQ( b().unknownEnums(), 0 );
+   status->loopbackModeIs( LoopbackMode( 99 ) );
+   link->drain();
+   EXPECT_EQ( b().unknownEnums(), 1 );
 }
 
 // What is kept for it has an end, also when each change is about another key.

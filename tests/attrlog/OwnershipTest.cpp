@@ -226,6 +226,35 @@ TEST_F( AttrLogOwnership, whatIsMadeBelowALookedUpMemberArrives ) {
    expectEqual( { { counters, copies } } );
 }
 
+TEST_F( AttrLogOwnership, aReferredPortHasItsWholeState ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr refs = new AllEthPhyIntfConfigDir( "refs" );
+   Ptr copies = offer( ports );
+   Ptr copiedRefs = offer( refs );
+   copies->intfConfigIs( "Ethernet1" )->l2MtuIs( 9000 );
+   Ptr port = ports->intfConfigIs( "Ethernet1" ); // crossing
+   copies->intfConfigDel( "Ethernet1" );
+   refs->intfConfigIs( port ); // before the removal has arrived
+   expectEqual( { { ports, copies }, { refs, copiedRefs } } );
+}
+
+TEST_F( AttrLogOwnership, aMemberMadeAnewHasNoOldState ) {
+   Ptr counters = new AllEthIntfCounterDir( "counters" );
+   Ptr copies = offer( counters );
+   connect();
+   b().takeUp( copies );
+   a().mount( counters );
+   counters->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "x" )->genIdIs( 3 );
+   copies->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "x" ); // mere lookup
+   while( link->pass( Link::a ) ) {
+   }
+   counters->intfCounterDirDel( "Ethernet1" );
+   while( link->pass( Link::a ) ) {
+   }
+   counters->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "x" );
+   expectEqual( { { counters, copies } } );
+}
+
 TEST_F( AttrLogOwnership, aSingleChildIsReplacedInOneStep ) {
    Ptr counters = new AllEthIntfCounterDir( "counters" );
    counters->shmemManIs( "shm", "base", 4096 );

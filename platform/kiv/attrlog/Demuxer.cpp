@@ -196,8 +196,8 @@ void Demuxer::forget( Adapter & adapter, bool tellPeer ) {
       if( adapters_.erase( id ) && tellPeer ) tell( id, Control::ended );
 }
 
-// What both ends have made may have ended as the one that the peer had, and stand as the one that
-// it has heard of from here: without the state of the other, but with all that was set here.
+// What both ends have made may have ended under one of its identifiers, and stand under the other.
+// What was told under the first is void then: it is told again.
 void Demuxer::endedAtPeer( EntityId id ) {
    auto found = adapters_.find( id );
    if( found == adapters_.end() ) return;
@@ -208,13 +208,12 @@ void Demuxer::endedAtPeer( EntityId id ) {
       return;
    }
    adapters_.erase( found );
-   EntityId other = std::exchange( adapter->otherId_, noId );
-   if( other == id ) return adapter->sender_.repeat();
    Ptr< Entity > held = adapter->notifier(); // perhaps by the peer alone
-   adapter->id_ = other;
-   adapter->isWeakReferenceIs( !( other & ofPeer ) );
+   EntityId other = std::exchange( adapter->otherId_, noId );
+   if( id == adapter->id_ ) adapter->id_ = other;
+   adapter->isWeakReferenceIs( !( adapter->id_ & ofPeer ) );
    adapter->sender_.repeat();
-   adapter->receiver_.askForAll();
+   if( !adapter->isOffered_ ) adapter->receiver_.askForAll();
 }
 
 void Demuxer::separate( Entity & entity ) {

@@ -157,7 +157,9 @@ bool Sender::hasRemoved( Item const & item ) const {
 }
 
 void Sender::repeat() {
+   if( self_.isOffered_ ) markState( false );
    for( auto const & [ item, record ] : std::exchange( unread_, {} ) ) due( item );
+   demuxer().schedule( self_ );
 }
 
 // --- entities that records must name

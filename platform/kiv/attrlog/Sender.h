@@ -62,7 +62,7 @@ public:
    bool hasRemoved( Item const & ) const;
    // The peer has read that record about the item.
    void wasRead( Item const &, U64 record );
-   // What the peer may not have read is due again.
+   // What the peer may not have, after all, is due again.
    void repeat();
    // The references that the entity has.
    void eachReference( std::function< void( Item const &, Entity const & ) > const & ) const;

@@ -17,6 +17,7 @@ template< std::size_t n > class Rows;
 // The row of the attribute that a setter sets: of all rows of the type, the compiler takes the one
 // that the calling operation is named after, speed in speedIs and speedInc.
 struct RowToSet {
+   constexpr RowToSet( Attribute const & row ) : row( row ) {} // by an operation of another name
    template< std::size_t n >
    consteval RowToSet( Rows< n > const & rows, std::string_view caller = __builtin_FUNCTION() )
       : row( rows[ caller.substr( 0, caller.rfind( 'I' ) ) ] ) {}

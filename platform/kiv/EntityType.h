@@ -332,6 +332,13 @@ constexpr Attribute values( AttributeId id ) {
    return row;
 }
 
+// The same with all types spelled out.
+template< class X, class K, class V, void ( X::*is )( K, V ), V ( X::*del )( K ),
+          void ( X::NotifieeConst::*on )( K ), void ( X::*notify )( K ) const = nullptr >
+constexpr Attribute values( AttributeId id ) {
+   return values< is, del, on, notify >( id );
+}
+
 // A single owned child.
 template< auto getter, auto on > constexpr Attribute ownedChild( AttributeId id ) {
    static_assert( isNamedAfter( nameOf< getter >(), nameOf< on >(), "on", "" ) );

@@ -79,14 +79,16 @@ constinit Kiv::Attributes const LabelFields::attributes =
 constexpr Rows rows{
    stored< &Shelf::title, &Shelf::titleIs, &Shelf::NotifieeConst::onTitle >( 258 ),
    stored< &Shelf::label, &Shelf::labelIs, &Shelf::NotifieeConst::onLabel >( 259 ),
-   values< &Shelf::partIs, &Shelf::partDel, &Shelf::NotifieeConst::onPart >( 260 ) };
+   // as programs have it that spell everything out
+   values< Shelf, String8, Label, &Shelf::partIs, &Shelf::partDel, &Shelf::NotifieeConst::onPart >(
+      260 ) };
 constinit TypeInfo const Shelf::typeInfo =
    entityInfo< Shelf, Name >( rows, registerTypes, { "name" } );
 
 Shelf::Shelf( Name name ) : EntityType( name ), title_( name ), part_( *this, rows[ "part" ] ) {
    if( name.empty() ) throw RangeException( "a shelf has a name" );
 }
-void Shelf::titleIs( Name v ) { set( rows, title_, v ); }
+void Shelf::titleIs( Name v ) { set( rows[ "title" ], title_, v ); }
 void Shelf::labelIs( Label v ) { set( rows, label_, v ); }
 
 constinit Module module{ typeList< Colour, Label, Shelf > };

@@ -158,7 +158,7 @@ bool Sender::hasRemoved( Item const & item ) const {
 
 void Sender::repeat() {
    if( self_.isOffered_ ) markState( false );
-   for( auto const & [ item, record ] : std::exchange( unread_, {} ) ) due( item );
+   for( auto const & [ item, record ] : unread_ ) due( item );
    demuxer().schedule( self_ );
 }
 

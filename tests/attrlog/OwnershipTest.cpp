@@ -158,11 +158,11 @@ TEST_F( AttrLogOwnership, manyLookupsDoNotSweepWhatTheyHaveNotSeen ) {
    EXPECT_EQ( ports->intfConfig().size(), 1 );
 }
 
-// The daemon is of the last version, which never says how many records it has read.
+// An older daemon never says how many records it has read.
 TEST_F( AttrLogOwnership, anOlderDaemonIsStillHeardAfterTheClientHasSetSomething ) {
    Ptr ports = new EthPhyIntfConfigDir( "ports" );
    ports->intfConfigIs( "Ethernet1" );
-   auto pass = [ & ] { // what the daemon writes, but for what the last version did not know
+   auto pass = [ & ] { // what the daemon writes, but for that
       a().handleWritable();
       std::string bytes = link->take( Link::a ), known;
       for( std::string_view rest = bytes; !rest.empty(); ) {

@@ -23,6 +23,7 @@
 #include <EthIntfCapabilities.h>
 #include <LinkFlap.h>
 #include <kiv/OnExit.h>
+#include <kiv/Trace.h>
 
 #include <chrono>
 #include <iostream>
@@ -640,6 +641,8 @@ unsigned setting( char const * name, unsigned byDefault ) {
 }
 
 TEST( AttrLog, randomChangesReachAllOthersOnce ) {
+   int const before = TraceHandle::levelIs( "Observer", -1 ); // they throw on purpose
+   OnExit done{ [ & ] { TraceHandle::levelIs( "Observer", before ); } };
    unsigned first = setting( "ATTRLOG_SEED", 1 ), runs = setting( "ATTRLOG_RUNS", 60 );
    Trial::Steps steps( Trial::rounds * Trial::stepsOfRound );
    std::iota( steps.begin(), steps.end(), 0 );

@@ -114,7 +114,15 @@ public:
       for( unsigned p = 0; p < processes_.size(); ++p )
          for( auto const & entity : everything( p ) ) watch( p, *entity );
    }
-   ~Trial() { isOver_ = true; }
+   ~Trial() {
+      isOver_ = true;
+      // What a broken connection has set back may lead in circles, which would outlive the test.
+      for( Process const & process : processes_ )
+         for( auto const & [ address, watcher ] : process.watchers )
+            if( Ptr entity = watcher->notifier() )
+               for( Attribute const * row : waysOn( *entity ) )
+                  if( row->referenceIs ) row->referenceIs( *entity, nullptr );
+   }
 
    // What is wrong, or nothing.
    std::string run( Steps const & steps ) {

@@ -29,6 +29,17 @@ protected:
       a().mount( entity );
       if( cut ) link->pass( Link::a, cut );
    }
+   // From B to a third process, which has a copy then.
+   Ptr< EthPhyIntfConfigDir > passOn( Ptr< EthPhyIntfConfigDir > const & copies ) {
+      Ptr< EthPhyIntfConfigDir > third;
+      next[ Link::b ].onEntity = [ & ]( auto const & e ) {
+         third = ptrCast< EthPhyIntfConfigDir >( e );
+      };
+      next[ Link::a ].mount( copies );
+      next.drain();
+      next[ Link::b ].onEntity = nullptr;
+      return third;
+   }
    // Changes cross in both directions, and the objects are those.
    void expectOne( Ptr< EthPhyIntfConfig > const & port, Ptr< EthPhyIntfConfig > const & copy ) {
       port->mtuIs( port->mtu() + 1 );
@@ -38,6 +49,8 @@ protected:
       link->drain();
       EXPECT_EQ( copy->mtu(), port->mtu() );
    }
+
+   Link next;
 };
 
 TEST_F( AttrLogOwnership, aLookupChangesNothingAndWhatIsSetArrives ) {
@@ -276,13 +289,7 @@ TEST_F( AttrLogOwnership, whoeverSetsTheSameAllAgree ) {
    Ptr ports = new EthPhyIntfConfigDir( "ports" );
    Ptr port = ports->intfConfigIs( "Ethernet1" );
    Ptr copies = offer( ports );
-   Link next;
-   Ptr< EthPhyIntfConfigDir > third;
-   next[ Link::b ].onEntity = [ & ]( auto const & e ) {
-      third = ptrCast< EthPhyIntfConfigDir >( e );
-   };
-   next[ Link::a ].mount( copies );
-   next.drain();
+   Ptr third = passOn( copies );
    Ptr< EthPhyIntfConfig > const all[] = { port, copies->intfConfig( "Ethernet1" ),
                                            third->intfConfig( "Ethernet1" ) };
    for( U32 round = 0; round < 64; ++round ) {
@@ -337,13 +344,7 @@ TEST_F( AttrLogOwnership, aWriterBehindABrokerLosesNothing ) {
    Ptr ports = new EthPhyIntfConfigDir( "ports" );
    ports->intfConfigIs( "Ethernet1" );
    Ptr copies = offer( ports );
-   Link next;
-   Ptr< EthPhyIntfConfigDir > third;
-   next[ Link::b ].onEntity = [ & ]( auto const & e ) {
-      third = ptrCast< EthPhyIntfConfigDir >( e );
-   };
-   next[ Link::a ].mount( copies );
-   next.drain();
+   Ptr third = passOn( copies );
    for( std::size_t cut = 0; cut < 400; cut += 7 ) {
       SCOPED_TRACE( cut );
       ports = new EthPhyIntfConfigDir( "ports" ); // it has lost its state

@@ -155,6 +155,21 @@ TEST_F( AttrLogOwnership, aLookupOutlivesWhatItHasMissed ) {
          }
 }
 
+// It is not offered by both.
+TEST_F( AttrLogOwnership, aLookedUpMemberThatIsMountedSweepsNothing ) {
+   Ptr counters = new AllEthIntfCounterDir( "counters" );
+   Ptr copies = offer( counters );
+   b().out()->limitIs( 1 );
+   for( int i = 2; i < 9; ++i ) copies->intfCounterDirIs( "Ethernet" + std::to_string( i ) );
+   Ptr copy = copies->intfCounterDirIs( "Ethernet1" ); // has to wait
+   b().mount( copy );
+   counters->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "x" );
+   while( link->pass( Link::b ) ) {
+   }
+   expectEqual( { { counters, copies } } );
+   EXPECT_TRUE( copy->intfCounter( "x" ) );
+}
+
 // Beyond some number of changes other collections are sent whole.
 TEST_F( AttrLogOwnership, manyLookupsDoNotSweepWhatTheyHaveNotSeen ) {
    Ptr ports = new EthPhyIntfConfigDir( "ports" );

@@ -66,9 +66,8 @@ Ptr< Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
                                     ( entity->info().registerModule ? "its module does not list it"
                                                                     : "mount what they hold" ) );
    Adapter & adapter = adapterOf( *entity );
-   bool comesAnyway = ownerOf( *entity ) || !adapter.isOffered_;
-   if( !adapter.id_ || !( adapter.sender_.isMounted() || comesAnyway ) )
-      adapter.sender_.offer( true );
+   bool comesAnyway = ownerOf( *entity ) || ( adapter.id_ && !adapter.isOffered_ );
+   if( !comesAnyway && !adapter.sender_.isMounted() ) adapter.sender_.offer( true );
    return &adapter;
 }
 

@@ -491,6 +491,26 @@ TEST_F( AttrLogFaults, allReferencesToWhatHasEndedComeAgain ) {
    }
 }
 
+// They come again together, not once for each that was refused.
+TEST_F( AttrLogFaults, manyReferencesToWhatHasJustEnded ) {
+   constexpr int n = 2000;
+   auto id = []( int i ) { return Ostel::IntfId( "Ethernet" + std::to_string( i + 1 ) ); };
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr refs = new AllEthPhyIntfConfigDir( "refs" );
+   Ptr copies = offer( ports );
+   Ptr refCopies = offer( refs );
+   a().out()->limitIs( 1 << 26 );
+   for( int i = 0; i < n; ++i ) copies->intfConfigIs( id( i ) );
+   link->drain();
+   link->records( Link::a );
+   std::vector< Ptr< EthPhyIntfConfig > > held;
+   for( int i = 0; i < n; ++i ) held.push_back( ports->intfConfig( id( i ) ) );
+   copies->intfConfigDelAll();
+   for( auto const & port : held ) refs->intfConfigIs( port );
+   expectEqual( { { ports, copies }, { refs, refCopies } } );
+   EXPECT_LT( link->records( Link::a ).size(), 10 * n );
+}
+
 // Both ends have the references; one of them sends these again.
 TEST_F( AttrLogFaults, referencesToWhatHasLeftFollowFromOneEnd ) {
    Ptr defaults = new EthPhyIntfDefaultConfigDir( "defaults" );

@@ -272,8 +272,9 @@ void Demuxer::tell( EntityId id, AttributeId control, std::optional< U32 > about
    Out payload;
    if( about ) write( payload, *about );
    payload.buffer().append( key );
-   notices_.push_back(
-      { id, control, std::string( payload.buffer().view() ), passes_ + queue_.size() } );
+   Notice notice{ id, control, std::string( payload.buffer().view() ), passes_ + queue_.size() };
+   if( notices_.empty() || !notices_.back().saysTheSame( notice ) )
+      notices_.push_back( std::move( notice ) );
 }
 
 void Demuxer::writeRead() {

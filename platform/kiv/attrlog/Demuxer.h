@@ -136,6 +136,10 @@ private:
       AttributeId control;
       std::string payload;
       U64 place; // in the queue
+
+      bool saysTheSame( Notice const & other ) const {
+         return id == other.id && control == other.control && payload == other.payload;
+      }
    };
 
    void expect( Entity & );

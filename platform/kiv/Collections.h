@@ -234,8 +234,9 @@ public:
       V value{};
       readTolerant( in, value );
       in.needEnd();
-      set( this->keyFrom( key ), value );
-      V const * held = this->map_.find( this->keyFrom( key ) );
+      K const k = this->keyFrom( key );
+      set( k, value );
+      V const * held = this->map_.find( k );
       return held && isHeld( in, value, *held );
    }
    Entity * entityAt( LogKey const & key ) const override {

@@ -170,20 +170,26 @@ TEST_F( AttrLogOwnership, aLookedUpMemberThatIsMountedSweepsNothing ) {
    EXPECT_TRUE( copy->intfCounter( "x" ) );
 }
 
-// Beyond some number of changes other collections are sent whole.
-TEST_F( AttrLogOwnership, manyLookupsDoNotSweepWhatTheyHaveNotSeen ) {
+// Beyond some number of changes the end that offers sends a collection whole; a client must not.
+TEST_F( AttrLogOwnership, manyChangesDoNotSweepWhatTheyHaveNotSeen ) {
    Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr port = new EthPhyIntfConfig( "Ethernet1" );
    Ptr copies = offer( ports );
+   Ptr copy = offer( port );
    for( int i = 0; i < 5000; ++i ) {
-      Ostel::IntfId id( "Ethernet" + std::to_string( 2 + i ) );
-      copies->intfConfigIs( id );
-      copies->intfConfigDel( id );
+      std::string number = std::to_string( 2 + i );
+      copies->intfConfigIs( "Ethernet" + number );
+      copies->intfConfigDel( "Ethernet" + number );
+      copy->requestorIs( number, true );
+      copy->requestorDel( number );
    }
    ports->intfConfigIs( "Ethernet1" )->l2MtuIs( 9000 );
+   port->requestorIs( "daemon", true );
    while( link->pass( Link::b ) ) {
    }
-   expectEqual( { { ports, copies } } );
+   expectEqual( { { ports, copies }, { port, copy } } );
    EXPECT_EQ( ports->intfConfig().size(), 1 );
+   EXPECT_TRUE( port->requestor( "daemon" ) );
 }
 
 // An older daemon never says how many records it has read.
@@ -226,20 +232,6 @@ TEST_F( AttrLogOwnership, membersAreMadeAnewWithTheirOwner ) {
    expectEqual( { { counters, copies } } );
    counters->intfCounterDir( "Ethernet1" )->intfCounter( "x" )->genIdIs( 4 );
    expectEqual( { { counters, copies } } );
-}
-
-TEST_F( AttrLogOwnership, aClientsManyValuesDoNotSweepTheDaemonsOwn ) {
-   Ptr port = new EthPhyIntfConfig( "Ethernet1" );
-   Ptr copy = offer( port );
-   for( int i = 0; i < 5000; ++i ) {
-      copy->requestorIs( std::to_string( i ), true );
-      copy->requestorDel( std::to_string( i ) );
-   }
-   port->requestorIs( "daemon", true );
-   while( link->pass( Link::b ) ) {
-   }
-   expectEqual( { { port, copy } } );
-   EXPECT_TRUE( port->requestor( "daemon" ) );
 }
 
 TEST_F( AttrLogOwnership, whatIsMadeBelowALookedUpMemberArrives ) {

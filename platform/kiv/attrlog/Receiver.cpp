@@ -248,24 +248,22 @@ void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
    in.needEnd();
    Item const item{ p, all.keyOf( *member ) };
    Ptr< Entity > present = all.entityAt( item.key );
+   bool isAlike = present && isMadeAlike( *present, *announced );
    bool hasGone = sender.hasRemoved( item ); // which the peer did not know
 
-   if( self_.flags_ & Adapter::readOnlyProxy && !a.isSetByReaders &&
-       !( present && isMadeAlike( *present, *member ) ) ) { // no mere lookup
+   if( self_.flags_ & Adapter::readOnlyProxy && !a.isSetByReaders && !isAlike ) { // no mere lookup
       sender.restore( item );
       needWritable();
    }
    if( demuxer.isNew( id ) ) {
-      if( present && !hasGone && isMadeAlike( *present, *member ) &&
-          !demuxer.adapterOf( *present ).isNamedByPeer() )
-         member = present;
+      if( isAlike && !hasGone && !demuxer.adapterOf( *present ).isNamedByPeer() ) member = present;
       demuxer.adopt( id, *member, *announced, self_ );
       if( all.entityAt( item.key ) == member.get() )
          sender.isKnown( item ); // and not removed meanwhile
    } else {
       if( demuxer.isPassedOver( id ) ) return;
       Ptr< Entity > known = demuxer.entity( id );
-      if( known && !isMadeAlike( *known, *member ) )
+      if( known && !isMadeAlike( *known, *announced ) )
          throw AttrLogEntityException( "Entity is the wrong type" );
       // The end that offers a member goes by its own identifier, if it has one for the same.
       if( known && !self_.isOffered_ && demuxer.adapterOf( *known ).otherId_ == id )
@@ -301,8 +299,9 @@ void Receiver::expect( Adapter & root, bool isOlder ) {
 
 void Receiver::takeArguments( Entity const & announced ) {
    for( Attribute const * a : self_.type_.madeFrom ) {
+      if( !a->isLogged ) continue;
       Item const item{ self_.type_.place( a->id ), {} };
-      if( a->isLogged && accepts( item ) )
+      if( accepts( item ) )
          applying( item, nothing(), [ & ] { return setBack( item, announced ); } );
    }
 }

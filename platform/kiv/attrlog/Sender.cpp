@@ -261,7 +261,7 @@ bool Sender::pass() {
       if( Sent s = announce(); s != Sent::written ) return s != Sent::noRoom;
    if( self_.muted() ) return true; // the rest stays until output is on again
    if( offer_.state == Offer::due ) {
-      if( !hasRoom() ) return false;
+      if( !prepare() ) return false;
       tellSyncMode( offer_.mounted ? SyncMode::mounted : SyncMode::referred );
       offer_.state = Offer::open;
       markState( true );
@@ -288,7 +288,7 @@ bool Sender::pass() {
 bool Sender::settle() {
    if( !pass() ) return false;
    if( self_.muted() || ( !flow_ && offer_.state != Offer::open ) ) return true;
-   if( !hasRoom() ) return false;
+   if( !prepare() ) return false;
    // The peer keeps what it has where something is still to come.
    for( auto const & [ item, other ] : awaits_ ) tellLater( item );
    if( flow_ )
@@ -313,7 +313,7 @@ Sender::Sent Sender::sendCollection( Place p, CollectionOut & c ) {
       return send( { p, key } ) != Sent::noRoom;
    };
    if( c.transfer == CollectionOut::due ) {
-      if( !hasRoom() ) return Sent::noRoom;
+      if( !prepare() ) return Sent::noRoom;
       tellMarker( p, Marker::begin );
       c.transfer = CollectionOut::open;
       c.last = {};
@@ -334,7 +334,7 @@ Sender::Sent Sender::sendCollection( Place p, CollectionOut & c ) {
    if( c.isNew ) {
       c.transfer = CollectionOut::none;
    } else if( c.transfer == CollectionOut::passed && !awaits( p ) ) { // it would drop the rest
-      if( !hasRoom() ) return Sent::noRoom;
+      if( !prepare() ) return Sent::noRoom;
       tellMarker( p, Marker::commit );
       c.transfer = CollectionOut::none;
    }
@@ -349,8 +349,9 @@ Sender::Sent Sender::tooLong( AttributeId id ) const {
    return Sent::never;
 }
 
-// What the peer reads next is newer than its own changes that have been read here.
-bool Sender::hasRoom() {
+// Whether there is room for a record. What it says is newer than those changes of the peer's that
+// have been read here, so the peer hears of them first.
+bool Sender::prepare() {
    if( !out().hasSufficientBuffer() ) return false;
    if( self_.isOffered_ ) demuxer().tellRead();
    return true;
@@ -358,7 +359,7 @@ bool Sender::hasRoom() {
 
 template< class F >
 Sender::Sent Sender::write( AttributeId id, F payload, U8 fixedLength, U32 announcementWord ) {
-   if( !hasRoom() ) return Sent::noRoom;
+   if( !prepare() ) return Sent::noRoom;
    Record record( out(), id == Control::orphan ? orphanId : self_.id_, id, fixedLength,
                   announcementWord );
    payload();
@@ -378,7 +379,7 @@ Sender::Sent Sender::send( Item const & item ) {
 }
 
 Sender::Sent Sender::sendValue( Item const & item ) {
-   if( !hasRoom() ) return Sent::noRoom;
+   if( !prepare() ) return Sent::noRoom;
    Attribute const & a = attribute( item.place );
    LogKey const & key = item.key;
    Buffer & buffer = out().buffer();
@@ -475,10 +476,12 @@ void Sender::tellLater( Item const & item ) {
 void Sender::announced( EntityId id ) {
    demuxer().bind( self_, id );
    // Arguments that can be set have gone with the announcement, if there was one from here.
-   for( Attribute const * a : self_.type_.madeFrom )
-      if( Item item{ self_.type_.place( a->id ), {} }; !a->isLogged ) continue;
-      else if( id & ofPeer ) due( item );
+   for( Attribute const * a : self_.type_.madeFrom ) {
+      if( !a->isLogged ) continue;
+      Item const item{ self_.type_.place( a->id ), {} };
+      if( id & ofPeer ) due( item );
       else wrote( item );
+   }
    if( offer_.state != Offer::due ) markState( false );
    if( !pass() ) demuxer().schedule( self_ );
 }

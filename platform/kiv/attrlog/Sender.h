@@ -83,7 +83,7 @@ private:
       written, // or nothing to write
       noRoom,
       awaits, // an entity that the record must name: due when that is on the stream
-      never // too long for any record
+      never // too long for any record, or of a type that no peer can know
    };
    struct Offer {
       enum State : U8 { none, due, open, sent } state = none;
@@ -119,7 +119,7 @@ private:
    Sent announce();
    Sent send( Item const & );
    Sent sendCollection( Place, CollectionOut & );
-   bool hasRoom();
+   bool prepare();
    template< class F >
    Sent write( AttributeId, F payload, U8 fixedLength = 0, U32 announcementWord = 0 );
    void wrote( Item const &, bool isRemoval = false );

@@ -11,6 +11,8 @@ class Exception : public std::exception {
 public:
    explicit Exception( std::string text ) : text_( std::move( text ) ) {}
    char const * what() const noexcept override { return text_.c_str(); }
+   // Adds where it has happened, for who only sees the text.
+   void add( std::string_view more ) { text_ += more; }
 
 private:
    std::string text_;

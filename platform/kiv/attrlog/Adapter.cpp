@@ -6,9 +6,9 @@ namespace Kiv {
 using Adapter = Entity::KivNboAttrLogSa;
 using namespace NboAttrLog;
 
-Adapter::KivNboAttrLogSa( Entity & entity, Demuxer & demuxer, U32 flags )
-   : entity_( entity ), out_( demuxer.out() ), type_( *entity.info().type() ), flags_( flags ),
-     sender_( *this ), receiver_( *this ) {
+Adapter::KivNboAttrLogSa( Entity & entity, Demuxer & demuxer )
+   : entity_( entity ), out_( demuxer.out() ), type_( *entity.info().type() ), sender_( *this ),
+     receiver_( *this ) {
    isWeakReferenceIs( true );
    attach( &entity );
 }
@@ -34,10 +34,20 @@ void Adapter::eachMember( std::function< void( Adapter & ) > const & f ) const {
    } );
 }
 
+// The peer may refer to what it has announced as long as that lives there: so long it lives here.
+void Adapter::standingIs( Standing const & standing ) {
+   standing_ = standing;
+   isWeakReferenceIs( !( standing.id & ofPeer ) );
+}
+
+void Adapter::inheritFlags( Adapter const & owner ) {
+   flags_ = owner.flags_ & notificationBitMask();
+}
+
 void Adapter::notificationFlagsIs( U32 flags ) {
    flags_ = flags;
    if( !notifier() ) return;
-   if( sender_.isDue() && !muted() ) sender_.resume();
+   if( sender_.isDue() && !isMuted() ) demuxer().schedule().add( *this );
    eachMember( [ & ]( Adapter & member ) {
       member.notificationFlagsIs( ( member.flags_ & ~notificationBitMask() ) |
                                   ( flags & notificationBitMask() ) );
@@ -49,19 +59,15 @@ void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool answer ) 
 }
 
 void Adapter::changed( Entity &, Attribute const & attribute, void const * key ) {
-   if( !( id_ || isExpected_ ) || !attribute.isLogged || flags_ & ignoring ) return;
+   if( standing_.state == Standing::absent || !attribute.isLogged || flags_ & ignoring ) return;
    Item item{ type_.place( attribute.id ), {} };
    if( attribute.isCollection() ) item.key = entity_.members( attribute ).logKey( key );
    if( !receiver_.isEcho( item ) ) sender_.changed( item );
 }
 
-void Adapter::onParentLost() {
-   if( id_ ) return;
-   isExpected_ = false; // it has been removed
-   if( sender_.isAwaited() ) out_->demuxer()->announceLater( *this );
-}
+void Adapter::onParentLost() { demuxer().roster().lostOwner( *this ); }
 
-void Adapter::onZeroReferences() { out_->demuxer()->end( *this ); }
+void Adapter::onZeroReferences() { demuxer().roster().end( *this ); }
 
 // A change that cannot be sent stays here all the same.
 void Adapter::onNotificationException( AttributeId id ) {
@@ -77,15 +83,23 @@ void Adapter::confirm( Item const & item ) const {
    for( auto o = entity_.observers_.first(); o && o->isStreamAdapter();
         o = ObserverList::next( o ) ) {
       auto other = static_cast< Adapter * >( o );
-      if( other == this || !( other->isExpected_ || other->receiver_.transferRoot() ) ) continue;
+      bool isOlderComing =
+         other->standing_.state == Standing::expected || other->receiver_.transferRoot();
+      if( other == this || !isOlderComing ) continue;
       other->receiver_.keep( item );
       other->sender_.due( item );
    }
 }
 
+void Adapter::reset() {
+   sender_.clear();
+   receiver_.clear();
+}
+
 void Adapter::detach() {
    sender_.end();
    receiver_.clear();
+   standing_ = {};
    notifierIs( nullptr );
 }
 

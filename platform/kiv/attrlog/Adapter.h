@@ -1,5 +1,5 @@
-// Replicates one entity over one stream: observes it like any other observer, sends its changes,
-// and applies those that arrive through the entity's own operations.
+// An entity on one stream: observes it like any other observer, so that its changes are sent, and
+// applies through the entity's own operations what the peer sends.
 //
 // The contract: between two moments at which both directions are drained, one side writes a given
 // attribute or collection, and who removes entities also changes the references to them. Then, in
@@ -11,6 +11,8 @@
 // Looking a member up, which makes it, is free to both sides: they have the same one then, each its
 // own object. And if both write all the same, they agree in the end: the side that offers an entity
 // takes what comes, while a copy keeps what it has changed until the other side has read that.
+//
+// Demuxer.h tells how a change and a whole state travel.
 #pragma once
 
 #include <kiv/attrlog/Receiver.h>
@@ -20,6 +22,27 @@ namespace Kiv {
 struct ReadOnlyException : Exception {
    using Exception::Exception;
 };
+
+namespace NboAttrLog {
+
+// How an entity stands on a stream. Only the roster changes it.
+struct Standing {
+   enum State : U8 {
+      absent, // the peer does not know it, or has made it its own
+      expected, // the peer is about to offer it: it is the copy from before
+      copy, // the peer offers it, or what owns it
+      offered // this end does
+   } state = absent;
+   EntityId id = noId; // while it is a copy or offered
+   // What both ends have made has two identifiers until one of them ends. This end writes the
+   // first, and reads both.
+   EntityId secondId = noId;
+
+   bool isCopy() const { return state == copy || state == expected; }
+   bool isNamedByPeer() const { return ( id | secondId ) & ofPeer; }
+};
+
+} // namespace NboAttrLog
 
 class Entity::KivNboAttrLogSa final : public PtrInterface::NotifieeConst {
 public:
@@ -38,61 +61,62 @@ public:
    }
    static constexpr U32 defaultFlags = onDemand | outputEnabled;
 
-   KivNboAttrLogSa( Entity &, NboAttrLog::Demuxer &, U32 flags );
+   KivNboAttrLogSa( Entity &, NboAttrLog::Demuxer & );
 
    Ptr< NboAttrLog::Out > const & out() const { return out_; }
    U32 flags() const { return flags_; }
    // What has changed while output was off follows when it is on again.
    void notificationFlagsIs( U32 );
-   NboAttrLog::EntityId entityId() const { return id_; }
+   NboAttrLog::EntityId entityId() const { return standing_.id; }
    // Whether something is due to be sent. What waits for an entity that is not on the stream is
    // not.
-   bool hasDirtyAttributes() const { return sender_.isDue() && !muted(); }
+   bool hasDirtyAttributes() const { return sender_.isDue() && !isMuted(); }
 
    // Applies a record of that attribute; with "answer", applies nothing and sends what the entity
    // holds instead.
    void handleAttrDeserialization( AttributeId, NboAttrLog::In &, bool answer = false );
 
+   // --- for the classes of this folder
+
+   // The entity's adapter on that stream, whatever its standing; or null.
+   static KivNboAttrLogSa * find( Entity const &, NboAttrLog::Out const & );
+
+   Entity & entity() const { return entity_; } // while there is a notifier
+   KivType const & type() const { return type_; }
+   NboAttrLog::Demuxer & demuxer() const { return *out_->demuxer(); }
+   NboAttrLog::Sender & sender() { return sender_; }
+   NboAttrLog::Receiver & receiver() { return receiver_; }
+   NboAttrLog::Standing const & standing() const { return standing_; }
+   void standingIs( NboAttrLog::Standing const & );
+   // Or about to be.
+   bool isOnStream() const { return standing_.id || sender_.isMounted(); }
+   bool isMuted() const { return flags_ & held || !( flags_ & outputEnabled ); }
+   void inheritFlags( KivNboAttrLogSa const & owner );
+
+   // Calls the function with all that the entity owns,
+   static void eachOwned( Entity const &, std::function< void( Entity & ) > const & );
+   // and with the adapters of that.
+   void eachMember( std::function< void( KivNboAttrLogSa & ) > const & ) const;
+   // This stream has brought what the entity has already, so no observer is called. But another
+   // stream on which older state is on its way has to know.
+   void confirm( NboAttrLog::Item const & ) const;
+   // The entity has left the stream,
+   void reset();
+   // or ended.
+   void detach();
+
+private:
    void changed( Entity &, Attribute const &, void const * key ) override;
    void onZeroReferences() override;
    void onNotificationException( AttributeId ) override;
    bool isStreamAdapter() const override { return true; }
    void onParentLost() override;
 
-private:
-   friend class Entity;
-   friend class NboAttrLog::Demuxer;
-   friend class NboAttrLog::Sender;
-   friend class NboAttrLog::Receiver;
-
-   // The entity's adapter on that stream, be the entity announced there or not.
-   static KivNboAttrLogSa * find( Entity const &, NboAttrLog::Out const & );
-   bool isOnStream() const { return id_ || sender_.isMounted(); }
-   bool isNamedByPeer() const { return ( id_ | otherId_ ) & NboAttrLog::ofPeer; }
-   bool muted() const { return flags_ & held || !( flags_ & outputEnabled ); }
-   static void eachOwned( Entity const &, std::function< void( Entity & ) > const & );
-   // The adapters of the members that the entity owns.
-   void eachMember( std::function< void( KivNboAttrLogSa & ) > const & ) const;
-   // This stream has brought what the entity has already. Nobody hears of that; but a stream on
-   // which state is on its way takes it for older than that.
-   void confirm( NboAttrLog::Item const & ) const;
-   // Follows the entity no longer.
-   void detach();
-
-   Entity & entity_; // while there is a notifier
+   Entity & entity_;
    Ptr< NboAttrLog::Out > const out_;
    KivType const & type_;
-   NboAttrLog::EntityId id_ = NboAttrLog::noId;
-   NboAttrLog::EntityId otherId_ = NboAttrLog::noId; // that the peer may know it by as well
-   U32 flags_;
-   U32 transfer_ = 0; // the one that its first state belongs to
-   U32 queuedFor_ = 0; // the transfer that its pass was due for
-   bool isOffered_ = true; // by this end, or what owns it is; else it is a copy
-   bool isExpected_ = false; // the peer is about to offer it: it is the copy from before
-   bool queued_ = false; // its pass is due
-   bool unsettled_ = false; // its transfers are to be ended
-   bool hasLeft_ = false; // the peer may have kept a copy
-   bool knowsBaseOnly_ = false; // the peer's entity is of a type derived from the one known here
+   U32 flags_ = defaultFlags;
+   NboAttrLog::Standing standing_;
    NboAttrLog::Sender sender_;
    NboAttrLog::Receiver receiver_;
 };

@@ -1,13 +1,31 @@
 // The attribute log: replicates entities over a connected stream socket. A program hands over the
-// socket, mounts the entities that it offers, hears of those that the peer offers, and calls
+// socket, mounts the entities that it offers, is called with those that the peer offers, and calls
 // handleReadable() and handleWritable() when its event loop says so. Nothing here blocks.
+//
+// How it works inside:
+//
+// Each entity on the stream has an adapter (Adapter.h), which observes it. The adapter's Sender
+// knows what the peer does not have yet; its Receiver applies what arrives. What is written next is
+// up to the Schedule, and which entity an identifier stands for, to the Roster.
+//
+// A change. A setter notifies the adapter, and the sender writes a record with the new value: at
+// once, if there is room and nothing is due before, else in a later pass. A pass writes the latest
+// value of all that is due. At the other end the receiver calls the same setter. The notification
+// that this causes is recognised, and goes back to nobody.
+//
+// An entity gets on the stream by a record that names its type, its constructor arguments and its
+// identifier. For a member, that is a record of its owner's collection. What such a record or a
+// reference has to name is announced first; the record waits for that.
+//
+// A whole state. mount() schedules a pass that announces the entity and sends "mounted", then each
+// attribute, members with theirs included. What these refer to follows behind the passes that are
+// due by then. When all this has been written comes "complete". The other end calls onEntity at
+// "mounted". If it has an older copy, it notes what that holds, strikes off what arrives or is
+// changed there meanwhile, and at "complete" sets back what is left. Then it calls onComplete.
 #pragma once
 
-#include <kiv/attrlog/Adapter.h>
-
-#include <deque>
-#include <functional>
-#include <unordered_map>
+#include <kiv/attrlog/Roster.h>
+#include <kiv/attrlog/Schedule.h>
 
 namespace Kiv {
 class TraceHandle;
@@ -43,9 +61,9 @@ public:
 
    // Hands over a copy that an earlier connection has left behind, with all that it owns. When the
    // peer offers an entity of the same type, made from the same arguments, that is this one again:
-   // it takes on the peer's state, and its observers hear of what differs. What is changed from now
-   // on counts, but for members that the peer has no more. What the copy refers to and nobody owns
-   // is another object afterwards, unless it is handed over, too.
+   // it takes on the peer's state, and its observers are called for what differs. What is changed
+   // from now on counts, but for members that the peer has no more. What the copy refers to and
+   // nobody owns is another object afterwards, unless it is handed over, too.
    void takeUp( Ptr< Entity > const & );
 
    // Reads and applies what has arrived; false when the peer has closed. One bad record does not
@@ -59,136 +77,46 @@ public:
    U32 unknownEnums() const { return unknownEnums_; }
    void unknownEnumsInc( U32 by ) { unknownEnums_ += by; }
 
-protected:
-   ~Demuxer() override;
+   // --- for the adapters
 
-private:
-   // The adapters do the work.
-   friend class Entity::KivNboAttrLogSa;
-   friend class Sender;
-   friend class Receiver;
-   friend class In;
-
-   // Whether any peer can know the entity: a module lists its type.
-   static bool canTravel( Entity const & );
-   // Null for none and for one that is not here; one never announced is an error.
-   Ptr< Entity > entity( EntityId ) const;
-   // Whether the identifier can be that of an entity that the peer announces now.
-   bool isNew( EntityId id ) const { return id == nextOfPeer_; }
-   // Whether the peer has announced an entity of that identifier that could not be made here.
-   bool isPassedOver( EntityId ) const;
-
-   // The entity's adapter, made if need be. It is on the stream once it has an identifier.
-   Adapter & adapterOf( Entity const & );
-   // That of what owns the entity, if it is on the stream; else null.
-   Adapter * ownerOf( Entity const & ) const;
-   EntityId nextId() const { return nextId_; }
-   // Puts the entity on the stream, under this or the peer's next identifier. One that is there
-   // already has two from then on.
-   void bind( Adapter &, EntityId );
-   // The same for a member that the peer has announced, or for what stands for it here.
-   void adopt( EntityId, Entity &, Entity const & announced, Adapter & owner );
-   // The entity is no longer the one that the peer knows under its own identifier.
-   void separate( Entity & );
-   // The entity has ended.
-   void end( Adapter & );
-
-   // Whether the peer is about to offer the entity, or what owns it.
-   bool isExpected( Entity const & ) const;
-
-   // Runs the adapter's pass when there is room.
-   void schedule( Adapter & );
-   // Announces an entity that records wait for, unless something else brings it first.
-   void announceLater( Adapter & adapter ) { unowned_.push_back( &adapter ); }
-   // Ends the adapter's transfers when all that belongs to them has been sent.
-   void settleLater( Adapter & );
-   // The transfers that begin now are ended together: their number.
-   U32 transfer() const { return transfer_; }
-   // Whether nothing else is to be sent before a change.
-   bool idle() const { return queue_.empty() && unowned_.empty() && unsettled_.empty(); }
-
-   // Tells the peer something about the entity of that identifier, behind what is due now.
-   void tell( EntityId, AttributeId control, std::optional< U32 > about = {},
-              std::string const & key = {} );
-
+   Roster & roster() { return roster_; }
+   Schedule & schedule() { return schedule_; }
    // Tells the peer how many of its records have been read, if some were changes of what is offered
    // here.
    void tellRead() {
       if( owesRead_ ) writeRead();
    }
-   void writeRead();
-   // The adapter hears when the peer has read the record just written.
-   void awaitReading( Adapter &, Item const & );
-   bool isUnread( U64 record ) const { return readByPeer_ && record > *readByPeer_; }
+   // handleReadable() raises the error that is being handled, unless there was one before.
+   void noteError();
 
-   // The entity's constructor arguments, as the peer reads them or as this end does.
-   void writeArguments( Entity const &, Out & into, bool forPeer ) const;
-   // A new entity made from the same arguments.
-   Ptr< Entity > asNew( Entity const & );
+protected:
+   ~Demuxer() override;
 
-   struct Unread {
-      U64 record;
-      Ptr< Adapter > adapter;
-      Item item;
-   };
-   struct Notice {
-      EntityId id;
-      AttributeId control;
-      std::string payload;
-      U64 place; // in the queue
-
-      bool saysTheSame( Notice const & other ) const {
-         return id == other.id && control == other.control && payload == other.payload;
-      }
-   };
-
-   void expect( Entity & );
-   void leave( Adapter &, bool tellPeer );
-   void forget( Adapter &, bool tellPeer );
-   void endedAtPeer( EntityId );
+private:
    void close();
-   void runPasses();
-   void announceUnowned();
-   void sendNotice();
-   void followReferences();
    void handleFrames();
    void handleFrame( std::string_view frame );
+   bool handleOwn( AttributeId, In & );
    void handleOrphan( In & );
-   void handleRead( In & );
-   template< class F > void guarded( F );
+   void writeRead();
 
    int socket_;
    String8 const peerName_;
    Ptr< Out > const out_;
+   Roster roster_{ *this };
+   Schedule schedule_{ *out_ };
+
    Buffer in_;
    U64 skip_ = 0; // what is still to come of an oversized frame
-   bool reading_ = false;
+   bool isReading_ = false;
    bool isDeaf_ = false; // the peer takes nothing more
-   bool closed_ = false;
+   bool isClosed_ = false;
    std::exception_ptr firstError_;
    U32 unknownEnums_ = 0;
 
    U64 read_ = 0; // records of the peer
    U64 toldRead_ = 0; // of which it knows
-   bool owesRead_ = true; // at first, so that the peer knows that it will hear of them
-   std::optional< U64 > readByPeer_; // none from an older peer, which never says so
-   std::deque< Unread > unread_;
-
-   std::unordered_map< EntityId, Ptr< Adapter > > adapters_; // null for what is passed over
-   std::unordered_map< Adapter *, Ptr< Adapter > >
-      absent_; // of entities that are not on the stream
-   EntityId nextId_ = firstId;
-   EntityId nextOfPeer_ = firstId | ofPeer;
-   std::multimap< std::string, Ptr< Entity > > copies_; // to be taken up
-
-   std::deque< Ptr< Adapter > > queue_; // their passes are due
-   U64 passes_ = 0; // that have been run to their end
-   U32 transfer_ = 1;
-   U32 transfersDue_ = 0; // passes in the queue that belong to it
-   std::vector< Ptr< Adapter > > unowned_;
-   std::deque< Ptr< Adapter > > unsettled_;
-   std::deque< Notice > notices_;
-   bool hasLeft_ = false; // there may be references to entities that have left the stream
+   bool owesRead_ = true; // at first, so that the peer knows that it will be told
 };
 
 } // namespace Kiv::NboAttrLog

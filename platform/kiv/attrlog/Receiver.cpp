@@ -7,8 +7,9 @@ namespace Kiv::NboAttrLog {
 Receiver::Receiver( Adapter & adapter ) : self_( adapter ) {}
 Receiver::~Receiver() = default;
 
-Attribute const & Receiver::attribute( Place p ) const { return *self_.type_.logged[ p ]; }
-Members & Receiver::members( Place p ) const { return self_.entity_.members( attribute( p ) ); }
+Attribute const & Receiver::attribute( Place p ) const { return *self_.type().logged[ p ]; }
+Members & Receiver::members( Place p ) const { return self_.entity().members( attribute( p ) ); }
+Roster & Receiver::roster() const { return self_.demuxer().roster(); }
 
 namespace {
 
@@ -20,99 +21,10 @@ AttributeId positive( AttributeId id ) {
 // A text may also be sent as nothing at all, when it is empty.
 constexpr std::string_view noText( "\0\0\0\0", 4 );
 
-// For a change that no record holds.
-In nothing() {
-   In in( "" );
-   in.needEnd();
-   return in;
-}
-
 // A peer's key may have more to it than is known here.
 void passKey( In & in, std::size_t behindKey ) {
    if( in.rest().size() > behindKey ) in.nextBytes( in.rest().size() - behindKey );
 }
-
-} // namespace
-
-void Receiver::handle( AttributeId id, In & in, bool answer ) {
-   if( active_ ) throwInternalException( "entity reactor is already active" );
-   Ptr< Adapter > self = &self_;
-   Ptr< Entity > entity = self_.notifier();
-   if( !entity ) return;
-   active_ = true;
-   OnExit done{ [ this ] { active_ = isFinal_ = false; } };
-
-   if( id == Control::syncMode ) return applySyncMode( in );
-   if( id == Control::marker ) return applyMarker( in );
-   if( id == Control::due || id == Control::later ) return applyDue( in, id == Control::later );
-   if( id == Control::kept ) {
-      kept_ = in.nextint();
-      return in.needEnd();
-   }
-   isFull_ = in.rest().size() == maxPayload;
-   std::size_t behindKey = in.rest().size(); // how much at most follows the key of a member
-   if( positive( id ) == Control::wrapped ) id = unwrap( id, in, behindKey );
-   isFinal_ = kept_ == positive( id );
-   if( isFinal_ ) kept_ = 0;
-
-   Place const p = self_.type_.place( positive( id ) );
-   // A peer may send what this end does not take, or what a more derived type has.
-   if( p == KivType::notLogged && ( self_.knowsBaseOnly_ || entity->info().attribute( id ) ) )
-      return;
-   if( p == KivType::notLogged || ( id < 0 && !attribute( p ).isCollection() ) )
-      throw AttrLogRecordException( "no attribute " + std::to_string( id ) + " in " +
-                                    std::string( entity->info().name ) );
-   Attribute const & a = attribute( p );
-
-   if( answer ) return self_.sender_.due( itemIn( p, in, id < 0 ) );
-   if( id > 0 && a.owns() ) return applyOwnedMember( p, in, behindKey );
-   if( self_.flags_ & Adapter::readOnlyProxy && !a.isSetByReaders ) {
-      self_.sender_.restore( itemIn( p, in, id < 0 ) );
-      needWritable();
-   }
-
-   Item item{ p, {} };
-   if( a.holds == Holds::references && id > 0 ) return applyReference( item, in );
-   if( a.isCollection() ) {
-      item.key = members( p ).readKey( in );
-      passKey( in, behindKey );
-   }
-   if( id < 0 ) applyRemoval( item, in );
-   else if( a.holds == Holds::value || a.holds == Holds::values ) applyValue( item, in );
-   else applyReference( item, in );
-}
-
-void Receiver::needWritable() const {
-   if( self_.flags_ & Adapter::readOnlyProxy )
-      throwInternalException(
-         "write-update from readonly proxy: " + std::string( self_.entity_.fullName() ) +
-         " peerName: " + std::string( self_.out_->demuxer()->peerName() ) );
-}
-
-// A wrapped record begins with the length of its prefix and the place where its key ends, both from
-// its start. Then come the identifiers that it may be taken for: the first that is a
-// collection of this entity's own members counts.
-AttributeId Receiver::unwrap( AttributeId id, In & in, std::size_t & behindKey ) const {
-   std::size_t const size = in.rest().size();
-   auto read = [ & ] { return size - in.rest().size(); };
-   U16 prefix = in.nextU16();
-   U16 keyEnd = in.nextU16();
-   if( prefix > size || keyEnd > size )
-      throw AttrLogRecordException( "a wrapped record's offsets" );
-   if( keyEnd ) behindKey = size - keyEnd;
-   while( read() + sizeof( AttributeId ) <= prefix ) {
-      AttributeId candidate = in.nextint();
-      Attribute const * a = self_.entity_.info().attribute( positive( candidate ) );
-      if( !a || !a->owns() ) continue;
-      in.nextBytes( prefix - read() );
-      id = candidate;
-      break;
-   }
-   if( id > 0 ) in.nextU32();
-   return id;
-}
-
-namespace {
 
 Entity & memberIn( Attribute const & attribute, Ptr< Entity > const & entity ) {
    if( !entity ) throwNullReference( attribute );
@@ -123,6 +35,105 @@ Entity & memberIn( Attribute const & attribute, Ptr< Entity > const & entity ) {
 
 } // namespace
 
+// --- records
+
+void Receiver::handle( AttributeId id, In & in, bool answer ) {
+   if( isActive_ ) throwInternalException( "entity reactor is already active" );
+   Ptr< Adapter > self = &self_;
+   Ptr< Entity > entity = self_.notifier();
+   if( !entity ) return;
+   isActive_ = true;
+   OnExit done{ [ this ] { isActive_ = false; } };
+   try {
+      if( handleControl( id, in ) ) return;
+      Arrival arrival{ in, id, in.rest().size() == maxPayload, in.rest().size() };
+      handleAttribute( arrival, answer );
+   } catch( InternalException const & ) {
+      throw; // about the program, not the record
+   } catch( Exception & e ) {
+      if( !in.isRead() ) {
+         Attribute const * a = entity->info().attribute( positive( id ) );
+         e.add( ": " + std::string( entity->fullName() ) + ( a ? "." : "" ) +
+                std::string( a ? a->name : "" ) );
+      }
+      throw;
+   }
+}
+
+bool Receiver::handleControl( AttributeId id, In & in ) {
+   if( id == Control::syncMode ) applySyncMode( in );
+   else if( id == Control::marker ) applyMarker( in );
+   else if( id == Control::due ) applyDue( in );
+   else if( id == Control::later ) applyLater( in );
+   else if( id == Control::kept ) {
+      kept_ = in.nextint();
+      in.needEnd();
+   } else return false;
+   return true;
+}
+
+void Receiver::handleAttribute( Arrival & arrival, bool answer ) {
+   if( positive( arrival.id ) == Control::wrapped ) unwrap( arrival );
+   arrival.isFinal = kept_ == positive( arrival.id );
+   if( arrival.isFinal ) kept_ = 0;
+   Place const p = placeOf( arrival.id );
+   if( p == KivType::notLogged ) return;
+   Attribute const & a = attribute( p );
+   bool const removed = arrival.id < 0;
+
+   if( answer ) return self_.sender().due( itemIn( p, arrival.in, removed ) );
+   if( a.owns() && !removed ) return applyOwnedMember( p, arrival );
+   if( isReadOnly( a ) ) refuse( itemIn( p, arrival.in, removed ) );
+
+   Item item{ p, {} };
+   if( a.holds == Holds::references && !removed ) return applyReference( item, arrival );
+   if( a.isCollection() ) {
+      item.key = members( p ).readKey( arrival.in );
+      passKey( arrival.in, arrival.behindKey );
+   }
+   if( removed ) {
+      arrival.in.needEnd();
+      applyRemoval( item, arrival );
+   } else if( a.holds == Holds::value || a.holds == Holds::values ) applyValue( item, arrival );
+   else applyReference( item, arrival );
+}
+
+// A wrapped record begins with the length of its prefix and the place where its key ends, both from
+// its start. Then come the identifiers that it may be taken for: the first that is a
+// collection of this entity's own members counts.
+void Receiver::unwrap( Arrival & arrival ) const {
+   In & in = arrival.in;
+   std::size_t const size = in.rest().size();
+   auto read = [ & ] { return size - in.rest().size(); };
+   U16 prefix = in.nextU16();
+   U16 keyEnd = in.nextU16();
+   if( prefix > size || keyEnd > size )
+      throw AttrLogRecordException( "a wrapped record's offsets" );
+   if( keyEnd ) arrival.behindKey = size - keyEnd;
+   while( read() + sizeof( AttributeId ) <= prefix ) {
+      AttributeId candidate = in.nextint();
+      Attribute const * a = self_.entity().info().attribute( positive( candidate ) );
+      if( !a || !a->owns() ) continue;
+      in.nextBytes( prefix - read() );
+      arrival.id = candidate;
+      break;
+   }
+   if( arrival.id > 0 ) in.nextU32();
+}
+
+// None for what a peer may send though this end does not take it: also for what a more derived type
+// has. Anything else is an error.
+Place Receiver::placeOf( AttributeId id ) const {
+   Place const p = self_.type().place( positive( id ) );
+   bool isKnown = p != KivType::notLogged && ( id > 0 || attribute( p ).isCollection() );
+   bool isPassedOver =
+      p == KivType::notLogged && ( knowsBaseOnly_ || self_.type().info.attribute( id ) );
+   if( !isKnown && !isPassedOver )
+      throw AttrLogRecordException( "no attribute " + std::to_string( id ) + " in " +
+                                    std::string( self_.type().info.name ) );
+   return p;
+}
+
 // What a record is about.
 Item Receiver::itemIn( Place p, In & in, bool removed ) const {
    Attribute const & a = attribute( p );
@@ -132,26 +143,52 @@ Item Receiver::itemIn( Place p, In & in, bool removed ) const {
    return { p, members( p ).keyOf( memberIn( a, member ) ) };
 }
 
+// --- what the peer must not change
+
+bool Receiver::isReadOnly( Attribute const & a ) const {
+   return self_.flags() & Adapter::readOnlyProxy && !a.isSetByReaders;
+}
+
+void Receiver::refuse( Item const & item ) {
+   // A member comes back as a new one: the peer may have made another one in its place.
+   if( attribute( item.place ).owns() )
+      if( Entity * member = members( item.place ).entityAt( item.key ) )
+         roster().leave( roster().adapterOf( *member ) );
+   self_.sender().setBack( item );
+   throwReadOnly();
+}
+
+void Receiver::throwReadOnly() const {
+   throwInternalException(
+      "write-update from readonly proxy: " + std::string( self_.entity().fullName() ) +
+      " peerName: " + std::string( self_.demuxer().peerName() ) );
+}
+
+void Receiver::needWritable() const {
+   if( self_.flags() & Adapter::readOnlyProxy ) throwReadOnly();
+}
+
 // --- changes
 
-// Runs a change that the peer has asked for, which says whether the entity now holds what arrived.
-// If not, the peer gets what it does hold, but for a record that could not be read; what observers
-// change in reaction is sent by itself.
-template< class F > void Receiver::applying( Item const & item, In const & in, F change ) {
+// Runs a change that the peer has asked for, which returns whether the entity now holds what
+// arrived. If not, the peer gets what it does hold; what observers change in reaction is sent by
+// itself. What a setter throws is an error of this one change: the rest goes on.
+template< class F >
+void Receiver::applying( Item const & item, Arrival const * arrival, F change ) {
    applied_ = &item;
    echo_ = Echo::expected;
    OnExit done{ [ this ] { applied_ = nullptr; } };
-   auto restore = [ & ] {
-      if( in.isRead() && !isFinal_ && self_.id_ && echo_ != Echo::changedAgain )
-         self_.sender_.restore( item );
-   };
+   bool isHeld = false;
    try {
-      if( !change() ) restore();
-      else if( echo_ == Echo::expected ) self_.confirm( item );
+      isHeld = change();
    } catch( ... ) {
-      restore();
-      throw;
+      if( arrival && !arrival->in.isRead() ) throw; // nothing has been changed
+      self_.demuxer().noteError();
    }
+   bool isFinal = arrival && arrival->isFinal;
+   if( isHeld && echo_ == Echo::expected ) self_.confirm( item );
+   if( !isHeld && !isFinal && self_.entityId() && echo_ != Echo::changedAgain )
+      self_.sender().setBack( item );
 }
 
 bool Receiver::isEcho( Item const & item ) {
@@ -168,158 +205,218 @@ bool Receiver::isEcho( Item const & item ) {
 
 // Whether a value that arrives is the latest.
 bool Receiver::accepts( Item const & item ) {
-   if( self_.sender_.isNewer( item ) ) return false;
+   if( self_.sender().isNewer( item ) ) return false;
    keep( item );
    return true;
 }
 
-void Receiver::applyValue( Item const & item, In & in ) {
+void Receiver::applyValue( Item const & item, Arrival & arrival ) {
    Attribute const & a = attribute( item.place );
-   std::string whole;
-   if( !isComplete( item, in, whole ) || !accepts( item ) ) return;
+   In & in = arrival.in;
+   if( !isWhole( item, arrival ) || !accepts( item ) ) return;
    if( in.rest().empty() && a.type == &typeInfo< String8 > ) in = In( noText );
-   applying( item, in, [ & ] {
+   applying( item, &arrival, [ & ] {
       return a.isCollection() ? members( item.place ).readValue( item.key, in )
-                              : a.apply( self_.entity_, in );
+                              : a.apply( self_.entity(), in );
    } );
 }
 
-void Receiver::applyRemoval( Item const & item, In & in ) {
-   in.needEnd();
-   if( !accepts( item ) ) {
-      // What stands here is not the one that has gone there.
-      if( Entity * present = members( item.place ).entityAt( item.key );
-          present && attribute( item.place ).owns() ) {
-         self_.out_->demuxer()->separate( *present );
-         if( !present->kivNboAttrLogSa( self_.out_ ) ) self_.sender_.due( item );
-      }
-      return;
-   }
-   applying( item, in, [ & ] {
-      members( item.place ).erase( item.key );
-      return !members( item.place ).has( item.key );
-   } );
+// False while more is to come. Of a value that came in several records, the whole is read from then
+// on.
+bool Receiver::isWhole( Item const & item, Arrival & arrival ) {
+   if( !arrival.isFull && !pieces_ ) return true;
+   if( !pieces_ ) pieces_ = std::make_unique< std::map< Item, std::string > >();
+   auto begun = pieces_->extract( item );
+   if( !arrival.isFull && !begun ) return true;
+   if( begun ) arrival.whole = std::move( begun.mapped() );
+   arrival.whole += arrival.in.rest();
+   if( arrival.whole.size() > maxValue ) throw AttrLogRecordException( "a value that is too long" );
+   if( arrival.isFull ) ( *pieces_ )[ item ] = std::move( arrival.whole );
+   else arrival.in = In( arrival.whole, &self_.demuxer() );
+   return !arrival.isFull;
 }
 
-void Receiver::applyReference( Item const & where, In & in ) {
+void Receiver::applyReference( Item const & where, Arrival & arrival ) {
    Attribute const & a = attribute( where.place );
-   Demuxer & demuxer = *self_.out_->demuxer();
-   EntityId id = readId( in );
-   in.needEnd();
-   Ptr< Entity > referred = demuxer.entity( id );
-   if( id && !referred && !demuxer.isPassedOver( id ) ) {
+   EntityId const id = readId( arrival.in );
+   arrival.in.needEnd();
+   Ptr< Entity > referred = roster().entity( id );
+   if( id && !referred && !roster().isPassedOver( id ) ) {
       // it has ended here, but the peer still has it
       bool isKnownItem = !a.isCollection() || where.key;
-      if( !isKnownItem || accepts( where ) )
-         demuxer.tell( self_.id_, Control::due, a.id, where.key.bytes );
+      if( !isKnownItem || accepts( where ) ) ask( where );
       return;
    }
    if( a.holds == Holds::reference ) {
       if( accepts( where ) )
-         applying( where, in, [ & ] {
-            a.referenceIs( self_.entity_, referred.get() );
-            return a.reference( self_.entity_ ) == referred.get();
+         applying( where, &arrival, [ & ] {
+            a.referenceIs( self_.entity(), referred.get() );
+            return a.reference( self_.entity() ) == referred.get();
          } );
       return;
    }
    if( id && !referred ) return; // of a type that is not known here
+   if( !id && where.key ) return applyRemoval( where, arrival ); // by an older peer
    Members & all = members( where.place );
    Entity & member = memberIn( a, referred );
    Item item{ where.place, where.key ? where.key : all.keyOf( member ) };
    if( accepts( item ) )
-      applying( item, in, [ & ] {
+      applying( item, &arrival, [ & ] {
          all.entityIs( item.key, member );
          return all.entityAt( item.key ) == &member;
       } );
 }
 
+void Receiver::applyRemoval( Item const & item, Arrival const & arrival ) {
+   if( accepts( item ) ) return erase( item, arrival );
+   // What stands here is not the one that has gone there.
+   Entity * present = members( item.place ).entityAt( item.key );
+   if( !present || !attribute( item.place ).owns() ) return;
+   roster().separate( *present );
+   if( !roster().adapterOf( *present ).isOnStream() ) self_.sender().due( item );
+}
+
+void Receiver::erase( Item const & item, Arrival const & arrival ) {
+   Members & all = members( item.place );
+   applying( item, &arrival, [ & ] {
+      all.erase( item.key );
+      return !all.has( item.key );
+   } );
+}
+
+// --- members
+
+void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
+   Attribute const & a = attribute( p );
+   Ptr< Entity > const announced = a.type->create( arrival.in );
+   passKey( arrival.in, arrival.behindKey );
+   EntityId const id = readId( arrival.in );
+   arrival.in.needEnd();
+   Item const item{ p, members( p ).keyOf( *announced ) };
+   if( roster().isPassedOver( id ) ) return;
+   if( arrival.in.lacksEntity() ) { // made without, it would stay so: the peer sends both again
+      if( roster().isNew( id ) ) roster().refuse( id );
+      keep( item );
+      return ask( item );
+   }
+   Entity const * present = members( p ).entityAt( item.key );
+   bool isLookup = present && isMadeAlike( *present, *announced );
+   if( isReadOnly( a ) && !isLookup ) refuse( item );
+
+   Ptr< Entity > const known = roster().isNew( id ) ? announced : roster().entity( id );
+   if( known && !isMadeAlike( *known, *announced ) )
+      throw AttrLogEntityException( "Entity is the wrong type" );
+   // The end that offers a member goes by its own identifier, if it has one for the same.
+   if( known && self_.standing().isCopy() &&
+       roster().adapterOf( *known ).standing().secondId == id )
+      roster().separate( *known );
+   place( item, id, known, arrival );
+}
+
 // A member that both ends have made is one: each keeps its own object, and this end learns the
 // identifier under which the other one has it. What differs otherwise is settled by the end that
 // offers the owner: its member stays, and is announced once more.
-void Receiver::applyOwnedMember( Place p, In & in, std::size_t behindKey ) {
-   Demuxer & demuxer = *self_.out_->demuxer();
-   Sender & sender = self_.sender_;
-   Attribute const & a = attribute( p );
-   Members & all = members( p );
-   Ptr< Entity > const announced = a.type->create( in );
-   Ptr< Entity > member = announced;
-   passKey( in, behindKey );
-   EntityId id = readId( in );
-   in.needEnd();
-   Item const item{ p, all.keyOf( *member ) };
+void Receiver::place( Item const & item, EntityId id, Ptr< Entity > const & announced,
+                      Arrival const & arrival ) {
+   Sender & sender = self_.sender();
+   Members & all = members( item.place );
+   bool const isNew = roster().isNew( id );
+   bool const isSingle = attribute( item.place ).holds == Holds::child;
+   bool const isOffered = !self_.standing().isCopy();
+   bool const hasGone = sender.hasRemoved( item ); // which the peer did not know
    Ptr< Entity > present = all.entityAt( item.key );
-   bool isAlike = present && isMadeAlike( *present, *announced );
-   bool hasGone = sender.hasRemoved( item ); // which the peer did not know
+   auto isMeant = [ & ] {
+      if( !isNew || !present ) return present == announced;
+      return !hasGone && isMadeAlike( *present, *announced ) &&
+             !roster().adapterOf( *present ).standing().isNamedByPeer();
+   };
 
-   if( self_.flags_ & Adapter::readOnlyProxy && !a.isSetByReaders && !isAlike ) { // no mere lookup
-      sender.restore( item );
-      needWritable();
+   // Observers are told of the one that goes and of the one that comes. But a single child is
+   // replaced at once.
+   if( present && announced && !isMeant() && !isOffered && !isSingle && !sender.isNewer( item ) ) {
+      erase( item, arrival );
+      if( !self_.entityId() ) return isNew ? roster().refuse( id ) : void();
+      present = all.entityAt( item.key ); // an observer may have made it anew
    }
-   if( demuxer.isNew( id ) ) {
-      if( isAlike && !hasGone && !demuxer.adapterOf( *present ).isNamedByPeer() ) member = present;
-      demuxer.adopt( id, *member, *announced, self_ );
-      if( all.entityAt( item.key ) == member.get() )
-         sender.isKnown( item ); // and not removed meanwhile
-   } else {
-      if( demuxer.isPassedOver( id ) ) return;
-      Ptr< Entity > known = demuxer.entity( id );
-      if( known && !isMadeAlike( *known, *announced ) )
-         throw AttrLogEntityException( "Entity is the wrong type" );
-      // The end that offers a member goes by its own identifier, if it has one for the same.
-      if( known && !self_.isOffered_ && demuxer.adapterOf( *known ).otherId_ == id )
-         demuxer.separate( *known );
-      member = known;
+   Ptr< Entity > const member = isMeant() ? present : announced;
+   if( isNew ) {
+      adopt( id, *member, *announced );
+      if( all.entityAt( item.key ) == member.get() ) sender.isKnown( item );
    }
    if( hasGone || ( member != present && sender.isNewer( item ) ) ) return;
    keep( item );
-   if( !member ) // it has ended here, but the peer still has it
-      return demuxer.tell( self_.id_, Control::due, a.id, item.key.bytes );
    if( member == present ) return;
-   if( present && self_.isOffered_ && a.holds != Holds::child ) return sender.due( item );
+   if( !member ) return ask( item ); // it has ended here, but the peer still has it
+   if( present && isOffered && !isSingle ) return sender.due( item );
    all.entityIs( item.key, *member );
-   applying( item, in, [ & ] {
+   applying( item, &arrival, [ & ] {
       all.announce( item.key );
       return true;
    } );
 }
 
-// --- transfers
+// Puts on the stream what the peer has announced, or what stands for it here.
+void Receiver::adopt( EntityId id, Entity & entity, Entity const & announced ) {
+   Adapter & adapter = roster().adapterOf( entity );
+   Standing const before = adapter.standing();
+   bool const isOlder = before.state == Standing::expected;
+   bool const isOwn = before.state == Standing::absent && entity.owner(); // made here, too
+   bool const takesArguments =
+      &entity != &announced && !( self_.flags() & Adapter::readOnlyProxy );
+   if( !before.id ) adapter.inheritFlags( self_ );
+   if( isOwn ) {
+      if( takesArguments && !self_.standing().isCopy() )
+         adapter.receiver().takeArguments( announced );
+      adapter.sender().announced( id, self_.sender() );
+   } else {
+      roster().bind( adapter, id, self_.standing().state );
+      if( takesArguments ) adapter.receiver().takeArguments( announced );
+   }
+   if( Adapter * root = transferRoot(); root && !before.id )
+      adapter.receiver().beginTransfer( *root, isOlder );
+   else if( isOlder ) adapter.receiver().askForAll();
+}
+
+// --- the whole state
 
 Receiver::Transfer & Receiver::transfer() {
    if( !transfer_ ) transfer_ = std::make_unique< Transfer >();
    return *transfer_;
 }
 
-void Receiver::expect( Adapter & root, bool isOlder ) {
+void Receiver::beginTransfer( Adapter & root, bool isOlder ) {
    transfer().root = &root;
-   if( &root != &self_ ) root.receiver_.transfer().below.push_back( &self_ );
+   if( &root != &self_ ) root.receiver().transfer().below.push_back( &self_ );
    if( !isOlder ) return;
-   for( Item & item : inherited() ) transfer_->items.insert( std::move( item ) );
+   for( Item & item : inherited() ) transfer_->unnamed.insert( std::move( item ) );
 }
 
 void Receiver::takeArguments( Entity const & announced ) {
-   for( Attribute const * a : self_.type_.madeFrom ) {
+   for( Attribute const * a : self_.type().madeFrom ) {
       if( !a->isLogged ) continue;
-      Item const item{ self_.type_.place( a->id ), {} };
+      Item const item{ self_.type().place( a->id ), {} };
       if( accepts( item ) )
-         applying( item, nothing(), [ & ] { return setBack( item, announced ); } );
+         applying( item, nullptr, [ & ] { return takeOver( item, announced ); } );
    }
 }
 
+void Receiver::ask( Item const & item ) const {
+   self_.demuxer().schedule().tell( self_.entityId(), Control::due, attribute( item.place ).id,
+                                    item.key.bytes );
+}
+
 void Receiver::askForAll() const {
-   for( Item const & item : inherited() )
-      self_.out_->demuxer()->tell( self_.id_, Control::due, attribute( item.place ).id,
-                                   item.key.bytes );
+   for( Item const & item : inherited() ) ask( item );
 }
 
 std::vector< Item > Receiver::inherited() const {
    std::vector< Item > all;
-   Ptr< Entity > fresh = self_.out_->demuxer()->asNew( self_.entity_ );
-   for( Place p = 0; p < self_.type_.logged.size(); ++p )
+   Ptr< Entity > fresh = roster().asNew( self_.entity() );
+   for( Place p = 0; p < self_.type().logged.size(); ++p )
       if( attribute( p ).isCollection() )
          std::ranges::move( inherited( p ), std::back_inserter( all ) );
       else if( Item item{ p, {} };
-               !attribute( p ).same( self_.entity_, *fresh ) && !self_.sender_.isNewer( item ) )
+               !attribute( p ).same( self_.entity(), *fresh ) && !self_.sender().isNewer( item ) )
          all.push_back( item );
    return all;
 }
@@ -328,25 +425,23 @@ std::vector< Item > Receiver::inherited( Place collection ) const {
    std::vector< Item > all;
    Members const & there = members( collection );
    for( LogKey key = there.after( {} ); key; key = there.after( key ) )
-      if( Item item{ collection, key }; !self_.sender_.isNewer( item ) ) all.push_back( item );
+      if( Item item{ collection, key }; !self_.sender().isNewer( item ) ) all.push_back( item );
    return all;
 }
 
 void Receiver::clear() {
    pieces_.reset();
    kept_ = 0;
-   std::unique_ptr< Transfer > last = std::move( transfer_ );
-   if( !last ) return;
-   finish( last->below );
+   if( std::unique_ptr< Transfer > last = std::move( transfer_ ) ) sweepAll( last->below );
 }
 
 // Of what belonged to a transfer from this entity. It may outlive that on the stream.
-void Receiver::finish( std::vector< Ptr< Adapter > > const & all ) {
+void Receiver::sweepAll( std::vector< Ptr< Adapter > > const & all ) {
    for( Ptr< Adapter > const & adapter : all ) {
-      Receiver & r = adapter->receiver_;
-      if( !r.transfer_ || r.transfer_->root != &self_ ) continue;
-      OnExit done{ [ & ] { r.transfer_.reset(); } };
-      if( adapter->id_ && self_.out_->demuxer() ) r.sweep( 0, KivType::maxLogged );
+      Receiver & r = adapter->receiver();
+      if( r.transferRoot() != &self_ ) continue;
+      if( adapter->entityId() && self_.out()->demuxer() ) r.sweep( 0, KivType::maxLogged );
+      r.transfer_.reset();
    }
 }
 
@@ -354,59 +449,61 @@ void Receiver::finish( std::vector< Ptr< Adapter > > const & all ) {
 void Receiver::sweep( Place first, Place last ) {
    Ptr< Entity > fresh;
    for( Item item{ first, {} }; transfer_; ) { // until an observer takes the entity off the stream
-      auto next = transfer_->items.lower_bound( item );
-      if( next == transfer_->items.end() || next->place > last ) return;
+      auto next = transfer_->unnamed.lower_bound( item );
+      if( next == transfer_->unnamed.end() || next->place > last ) return;
       item = *next;
-      transfer_->items.erase( next );
-      if( !fresh ) fresh = self_.out_->demuxer()->asNew( self_.entity_ );
-      applying( item, nothing(), [ & ] { return setBack( item, *fresh ); } );
+      transfer_->unnamed.erase( next );
+      if( !fresh ) fresh = roster().asNew( self_.entity() );
+      applying( item, nullptr, [ & ] { return takeOver( item, *fresh ); } );
    }
 }
 
-bool Receiver::setBack( Item const & item, Entity const & fresh ) {
+// Makes the item as it is in another entity; of a collection, without that member.
+bool Receiver::takeOver( Item const & item, Entity const & from ) {
    Attribute const & a = attribute( item.place );
    if( a.isCollection() ) {
       members( item.place ).erase( item.key );
       return !members( item.place ).has( item.key );
    }
    if( a.holds == Holds::reference ) {
-      a.referenceIs( self_.entity_, a.reference( fresh ) );
+      a.referenceIs( self_.entity(), a.reference( from ) );
    } else {
       Out value;
-      a.encode( fresh, value );
+      a.encode( from, value );
       In in( value.buffer().view() );
-      a.apply( self_.entity_, in );
+      a.apply( self_.entity(), in );
    }
-   return a.same( self_.entity_, fresh );
+   return a.same( self_.entity(), from );
 }
 
-void Receiver::settle() {
-   if( !transfer_ || !transfer_->root ) return;
-   bool mounted = transfer_->mounted;
+void Receiver::endTransfer() {
+   if( !transferRoot() ) return;
+   bool const isMounted = transfer_->isMounted;
    std::vector< Ptr< Adapter > > all = std::move( transfer_->below );
    all.push_back( &self_ );
-   finish( all );
-   Demuxer * demuxer = self_.out_->demuxer();
-   if( mounted && self_.id_ && demuxer->onComplete ) demuxer->onComplete( self_.notifier() );
+   sweepAll( all );
+   Demuxer & demuxer = self_.demuxer();
+   if( isMounted && self_.entityId() && demuxer.onComplete )
+      demuxer.onComplete( self_.notifier() );
 }
 
 void Receiver::applyMarker( In & in ) {
    AttributeId id = in.nextint();
-   U8 marker = in.nextU8();
+   auto const marker = static_cast< Marker >( in.nextU8() );
    in.needEnd();
-   Place p = self_.type_.place( id );
-   if( p == KivType::notLogged && self_.knowsBaseOnly_ ) return;
-   if( p == KivType::notLogged || marker > static_cast< U8 >( Marker::commit ) )
+   Place p = self_.type().place( id );
+   if( p == KivType::notLogged && knowsBaseOnly_ ) return;
+   if( p == KivType::notLogged || marker > Marker::commit )
       throw AttrLogRecordException( "a transaction marker for no attribute" );
    needWritable();
-   if( marker == static_cast< U8 >( Marker::abort ) && pieces_ )
+   if( marker == Marker::abort && pieces_ )
       std::erase_if( *pieces_, [ & ]( auto const & piece ) { return piece.first.place == p; } );
    if( !attribute( p ).isCollection() ) return;
-   if( marker == static_cast< U8 >( Marker::begin ) )
-      for( Item & item : inherited( p ) ) transfer().items.insert( std::move( item ) );
-   if( marker != static_cast< U8 >( Marker::commit ) ) return;
+   if( marker == Marker::begin )
+      for( Item & item : inherited( p ) ) transfer().unnamed.insert( std::move( item ) );
+   if( marker != Marker::commit ) return;
    sweep( p, p );
-   if( transfer_ && !transfer_->root && transfer_->items.empty() ) transfer_.reset();
+   if( transfer_ && !transfer_->root && transfer_->unnamed.empty() ) transfer_.reset();
 }
 
 void Receiver::applySyncMode( In & in ) {
@@ -414,53 +511,49 @@ void Receiver::applySyncMode( In & in ) {
    in.needEnd();
    if( mode > 3 ) throwRangeException( "SyncMode" );
    needWritable();
-   if( mode == static_cast< U32 >( SyncMode::complete ) ) return settle();
-   Demuxer & demuxer = *self_.out_->demuxer();
-   if( mode == static_cast< U32 >( SyncMode::present ) ) {
-      bool isComplete = !transfer_ || transfer_->root != &self_;
-      if( !isComplete ) transfer_->mounted = true;
-      if( demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
-      if( isComplete && self_.id_ && demuxer.onComplete ) demuxer.onComplete( self_.notifier() );
-      return;
+   Demuxer & demuxer = self_.demuxer();
+   bool const isUnderWay = transferRoot() == &self_;
+   switch( static_cast< SyncMode >( mode ) ) {
+      case SyncMode::complete: return endTransfer();
+      case SyncMode::present:
+         if( isUnderWay ) transfer_->isMounted = true;
+         if( demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
+         if( !isUnderWay && self_.entityId() && demuxer.onComplete )
+            demuxer.onComplete( self_.notifier() );
+         return;
+      case SyncMode::mounted:
+      case SyncMode::referred:
+         // Of what has just been announced it is known already what an older copy holds.
+         if( !isUnderWay ) beginTransfer( self_, true );
+         transfer_->isMounted = mode == static_cast< U32 >( SyncMode::mounted );
+         if( transfer_->isMounted && demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
    }
-   // Of what has just been announced it is known already what an older copy holds.
-   if( !transfer_ || transfer_->root != &self_ ) expect( self_, true );
-   transfer_->mounted = mode == static_cast< U32 >( SyncMode::mounted );
-   if( transfer_->mounted && demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
 }
 
-// The peer wants an item, or it sends one later, when this transfer has ended.
-void Receiver::applyDue( In & in, bool fromPeer ) {
-   AttributeId id = in.nextint();
-   Place p = self_.type_.place( id );
+// The peer wants an item.
+void Receiver::applyDue( In & in ) {
+   Place const p = self_.type().place( in.nextint() );
    if( p == KivType::notLogged ) throw AttrLogRecordException( "no attribute is due" );
    bool wantsAll = attribute( p ).isCollection() && attribute( p ).holds != Holds::child &&
-                   in.rest().empty() && !fromPeer;
+                   in.rest().empty();
    if( !wantsAll ) {
       Item item = itemIn( p, in, true );
       in.needEnd();
-      return fromPeer ? keep( item ) : self_.sender_.due( item );
+      return self_.sender().due( item );
    }
    // One of them, which may be back on the stream already.
    Members const & all = members( p );
-   for( LogKey key = all.after( {} ); key; key = all.after( key ) ) self_.sender_.due( { p, key } );
+   for( LogKey key = all.after( {} ); key; key = all.after( key ) )
+      self_.sender().due( { p, key } );
 }
 
-// --- values in pieces
-
-// False while more is to come. Of a value that came in several records, "whole" holds what "in"
-// reads from then on.
-bool Receiver::isComplete( Item const & item, In & in, std::string & whole ) {
-   if( !isFull_ && !pieces_ ) return true;
-   if( !pieces_ ) pieces_ = std::make_unique< Pieces >();
-   auto begun = pieces_->extract( item );
-   if( !isFull_ && !begun ) return true;
-   if( begun ) whole = std::move( begun.mapped() );
-   whole += in.rest();
-   if( whole.size() > maxValue ) throw AttrLogRecordException( "a value that is too long" );
-   if( isFull_ ) ( *pieces_ )[ item ] = std::move( whole );
-   else in = In( whole, self_.out_->demuxer() );
-   return !isFull_;
+// It sends one when this transfer has ended.
+void Receiver::applyLater( In & in ) {
+   Place const p = self_.type().place( in.nextint() );
+   if( p == KivType::notLogged ) throw AttrLogRecordException( "no attribute is due" );
+   Item item = itemIn( p, in, true );
+   in.needEnd();
+   keep( item );
 }
 
 } // namespace Kiv::NboAttrLog

@@ -12,6 +12,8 @@
 namespace Kiv::NboAttrLog {
 
 using Adapter = Entity::KivNboAttrLogSa;
+class Roster;
+class Schedule;
 
 // Among the logged attributes of a type.
 using Place = unsigned;
@@ -28,54 +30,65 @@ public:
    explicit Sender( Adapter & adapter ) : self_( adapter ) {}
    Sender( Sender const & ) = delete;
 
+   // --- changes
+
    // The item has changed here.
    void changed( Item const & );
    // The peer does not have the item as it is here.
    void due( Item const & );
    // It has the member after all.
    void isKnown( Item const & );
-   // The same, because what it has sent was not accepted.
-   void restore( Item const & );
+   // The peer has sent an item that is not accepted here: it gets that back.
+   void setBack( Item const & );
+   // What the peer may not have, after all, is due again.
+   void repeat();
 
-   // The whole state is due, in a transfer of its own. Of what is "mounted", the peer's program
-   // hears.
+   // --- the whole state
+
+   // It is due, in a transfer. Of what is "mounted", the peer's program is told.
    void offer( bool mounted );
    bool isMounted() const { return offer_.state && offer_.mounted; }
+   // The entity is on the stream from now on, under that identifier, as part of what its owner
+   // sends. What the peer does not know of it follows at once.
+   void announced( EntityId, Sender const & owner );
 
-   // The entity is on the stream from now on, under that identifier. What the peer does not know of
-   // it follows at once.
-   void announced( EntityId );
+   // --- turns
 
-   // Output is on again.
-   void resume();
    // Whether something is to be sent as soon as there is room.
    bool isDue() const { return flow_ || offer_.state == Offer::due || offer_.state == Offer::open; }
-   // Sends what is due; false when there is no room for the rest.
+   // Whether there are changes that no pass has come to.
+   bool hasChanges() const { return flow_ && flow_->due.any(); }
+   // Sends what is due, once through; false when there is no room for the rest.
    bool pass();
-   // Ends the transfers, when all that belongs to them has been sent; false when there is no room.
-   bool settle();
+   // Whether the next pass belongs to a transfer.
+   bool isInTransfer() const { return isInTransfer_; }
+   // Ends the transfers of the entity and of its collections, when all that belongs to them has
+   // been sent; false when there is no room.
+   bool endTransfer();
+   // For the schedule: what it has noted.
+   struct {
+      bool isDue = false;
+      bool isEnding = false;
+   } turn;
+
+   // --- crossing changes
 
    // Of a copy: whether it has the item from this end, which the peer had not read when it sent
    // what arrives now. The end that offers an entity takes what comes.
    bool isNewer( Item const & ) const;
    // The same of a member's removal.
    bool hasRemoved( Item const & ) const;
-   // The peer has read that record about the item.
-   void wasRead( Item const &, U64 record );
-   // What the peer may not have, after all, is due again.
-   void repeat();
-   // The references that the entity has.
-   void eachReference( std::function< void( Item const &, Entity const & ) > const & ) const;
 
+   // --- references
+
+   void eachReference( std::function< void( Item const &, Entity const & ) > const & ) const;
    // Records wait for this entity to appear on the stream.
    bool isAwaited() const { return !awaitedBy_.empty(); }
    void appeared();
-   // References to entities that have left the stream are due when these are back.
-   void followReferences();
 
-   // The entity has left the stream.
+   // The entity has left the stream,
    void clear();
-   // It has ended.
+   // or ended.
    void end();
 
 private:
@@ -89,41 +102,56 @@ private:
       enum State : U8 { none, due, open, sent } state = none;
       bool mounted = false;
    };
-   // What is still to be sent of a collection.
+   // What is still to be sent of a collection. A pass goes through it in the order of the keys.
    struct CollectionOut {
-      enum : U8 { none, due, open, passed } transfer = none; // of the whole of it
+      // Of all members; when the pass is through, the transfer is to be committed.
+      enum : U8 { none, due, open, passed } transfer = none;
       bool isNew = false; // to the peer, which has nothing there that might have to go
-      LogKey last; // that the transfer has passed
-      std::map< LogKey, bool > dirty; // whether the peer's member goes first
+      LogKey last; // where the pass stands
+      std::map< LogKey, bool > changes; // whether the peer's member goes first
    };
    struct Flow {
       std::bitset< KivType::maxLogged > due;
+      Place next = 0; // where the pass stands
       std::map< Place, CollectionOut > collections;
    };
+   // The last records about an item.
+   struct Written {
+      U64 change = 0, removal = 0;
+   };
 
-   Demuxer & demuxer() const;
+   Roster & roster() const;
+   Schedule & schedule() const;
    Out & out() const;
    Attribute const & attribute( Place ) const;
+   Members const & members( Place ) const;
 
    Flow & flow();
+   CollectionOut const * collection( Place ) const;
+   void tidy();
    bool isMarked( Place p ) const { return flow_ && flow_->due[ p ]; }
    void markState( bool whole );
+   void joinTransfers();
 
    Sent reach( Item const &, Entity const & );
    Sent reachArguments( Item const &, Entity const & );
    void await( Item const &, Sender & );
-   void forget( Item const & );
+   void stopWaiting( Item const & );
    bool awaits( Place ) const;
 
    bool comesWithOwner();
    Sent announce();
    Sent send( Item const & );
+   bool sendChanges();
    Sent sendCollection( Place, CollectionOut & );
+   LogKey next( Place, CollectionOut const & ) const;
+   Sent sendMember( Item const &, CollectionOut & );
    bool prepare();
    template< class F >
    Sent write( AttributeId, F payload, U8 fixedLength = 0, U32 announcementWord = 0 );
    void wrote( Item const &, bool isRemoval = false );
    Sent sendValue( Item const & );
+   Sent sendInPieces( Item const &, std::string_view value );
    Sent sendReference( Item const &, Entity const * );
    Sent sendOwned( Item const &, Entity & member );
    Sent sendRemoval( Item const & );
@@ -135,12 +163,10 @@ private:
 
    Adapter & self_;
    Offer offer_;
+   bool isInTransfer_ = false;
    std::unique_ptr< Flow > flow_; // while something is due
-   // The last records about items of a copy, until the peer has read them.
-   struct Unread {
-      U64 change = 0, removal = 0;
-   };
-   std::map< Item, Unread > unread_;
+   std::map< Item, Written > written_; // of a copy, as long as the peer may not have read it
+   std::size_t enoughWritten_ = 8;
    std::map< Item, Sender * > awaits_;
    std::set< std::pair< Sender *, Item > > awaitedBy_;
 };

@@ -2,6 +2,13 @@
 
 namespace Kiv::NboAttrLog {
 
+void Out::readByPeerIs( U64 records ) {
+   if( records > records_ )
+      throw AttrLogRecordException( "the peer has read " + std::to_string( records ) + " of " +
+                                    std::to_string( records_ ) + " records" );
+   readByPeer_ = std::max( readByPeer_.value_or( 0 ), records );
+}
+
 void In::throwPrematureEnd() {
    throw AttrLogRecordException( "premature end of an attribute-log record" );
 }
@@ -12,7 +19,10 @@ void In::throwLeftOver() {
 
 Ptr< Entity > In::nextEntity() {
    EntityId id = readId( *this );
-   return demuxer_ ? demuxer_->entity( id ) : nullptr;
+   if( !demuxer_ ) return {};
+   Ptr< Entity > entity = demuxer_->roster().entity( id );
+   lacksEntity_ |= id && !entity && !demuxer_->roster().isPassedOver( id );
+   return entity;
 }
 
 void In::unknownEnumsInc( U32 by ) {

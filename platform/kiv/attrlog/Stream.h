@@ -11,6 +11,7 @@
 #include <bit>
 #include <concepts>
 #include <cstring>
+#include <optional>
 
 namespace Kiv {
 
@@ -42,7 +43,7 @@ template< Number T > constexpr T networkOrder( T number ) {
 
 class Demuxer;
 
-// Where records are written. What leaves it is its demultiplexer's business.
+// Where records are written, for the demultiplexer to send.
 class Out : public PtrInterface {
 public:
    explicit Out( Demuxer * demuxer = nullptr ) : demuxer_( demuxer ) {}
@@ -59,12 +60,17 @@ public:
    // How many records have been written.
    U64 records() const { return records_; }
    void recordsInc() { ++records_; }
+   // Whether the peer may not have read that record yet. An older peer never says what it has read:
+   // then nothing counts as unread.
+   bool isUnread( U64 record ) const { return readByPeer_ && record > *readByPeer_; }
+   void readByPeerIs( U64 records );
 
 private:
    Buffer buffer_;
    Demuxer * demuxer_;
    std::size_t limit_ = 1 << 16;
    U64 records_ = 0;
+   std::optional< U64 > readByPeer_;
 };
 
 // Reads one record or less; running past its end is an error.
@@ -102,6 +108,8 @@ public:
    String8 nextString() { return nextBytes( nextU32() ); }
    // The entity that an identifier stands for; null for none and for one that has ended.
    Ptr< Entity > nextEntity();
+   // Whether one of those had ended, though the peer has it.
+   bool lacksEntity() const { return lacksEntity_; }
 
    // Counts numbers that no enumerator has.
    void unknownEnumsInc( U32 by );
@@ -113,6 +121,7 @@ private:
    std::string_view rest_;
    Demuxer * demuxer_;
    bool isRead_ = false;
+   bool lacksEntity_ = false;
 };
 
 template< Number T > void write( Out & out, T number ) {

@@ -1,0 +1,229 @@
+#include <kiv/Trace.h>
+#include <kiv/attrlog/Demuxer.h>
+
+namespace Kiv::NboAttrLog {
+
+bool Roster::canTravel( Entity const & entity ) {
+   TypeInfo const & type = entity.info();
+   return KivType::typeNode( type.name ) == type.type();
+}
+
+// --- identifiers of the peer's records
+
+Ptr< Adapter > Roster::adapter( EntityId id ) const {
+   auto found = adapters_.find( id );
+   if( found != adapters_.end() ) return found->second;
+   if( id >= ( id & ofPeer ? nextOfPeer_ : nextId_ ) )
+      throw AttrLogRecordException( "unknown entity identifier " + std::to_string( id ) );
+   return {};
+}
+
+Ptr< Entity > Roster::entity( EntityId id ) const {
+   Ptr< Adapter > adapter = this->adapter( id );
+   return adapter ? adapter->notifier() : nullptr;
+}
+
+void Roster::passOver( EntityId id ) {
+   adapters_[ id ] = nullptr;
+   nextOfPeer_ += idStep;
+}
+
+bool Roster::isPassedOver( EntityId id ) const {
+   auto found = adapters_.find( id );
+   return found != adapters_.end() && !found->second;
+}
+
+void Roster::refuse( EntityId id ) {
+   nextOfPeer_ += idStep;
+   demuxer_.schedule().tell( id, Control::ended, true );
+}
+
+// --- entities on the stream, and on the way to it
+
+Adapter & Roster::adapterOf( Entity const & entity ) {
+   if( Adapter * adapter = Adapter::find( entity, *demuxer_.out() ) ) return *adapter;
+   Ptr adapter = new Adapter( const_cast< Entity & >( entity ), demuxer_ );
+   absent_[ adapter.get() ] = adapter;
+   return *adapter;
+}
+
+Adapter * Roster::ownerOf( Entity const & entity ) const {
+   Adapter * owner = entity.owner() ? Adapter::find( *entity.owner(), *demuxer_.out() ) : nullptr;
+   return owner && owner->entityId() ? owner : nullptr;
+}
+
+void Roster::bind( Adapter & adapter, EntityId id, Standing::State state ) {
+   adapters_[ id ] = &adapter;
+   absent_.erase( &adapter );
+   ( id & ofPeer ? nextOfPeer_ : nextId_ ) += idStep;
+   Standing standing = adapter.standing();
+   if( !standing.id ) {
+      standing.state = state;
+      standing.id = id;
+   } else { // the end that offers an entity says how it is called
+      standing.secondId = standing.isCopy() ? std::exchange( standing.id, id ) : id;
+   }
+   adapter.standingIs( standing );
+   adapter.sender().appeared();
+   if( adapter.sender().isDue() ) demuxer_.schedule().add( adapter );
+}
+
+void Roster::expect( Ptr< Entity > const & copy ) {
+   copies_.emplace( describeArguments( *copy ), copy );
+   expectTree( *copy );
+}
+
+void Roster::expectTree( Entity & copy ) {
+   Adapter & adapter = adapterOf( copy );
+   if( adapter.isOnStream() ) return;
+   adapter.standingIs( { Standing::expected } );
+   Adapter::eachOwned( copy, [ this ]( Entity & member ) { expectTree( member ); } );
+}
+
+bool Roster::isExpected( Entity const & entity ) const {
+   Adapter const * adapter = Adapter::find( entity, *demuxer_.out() );
+   if( adapter && adapter->standing().state != Standing::absent )
+      return adapter->standing().state == Standing::expected;
+   return entity.owner() && isExpected( *entity.owner() );
+}
+
+Ptr< Entity > Roster::takeUp( Entity const & announced ) {
+   if( copies_.empty() ) return {};
+   auto found = copies_.find( describeArguments( announced ) );
+   if( found == copies_.end() ) return {};
+   Ptr< Entity > copy = std::move( found->second );
+   copies_.erase( found );
+   // it may be on the stream already, for another reason
+   return adapterOf( *copy ).isOnStream() ? nullptr : copy;
+}
+
+// --- entities that leave
+
+void Roster::leave( Adapter & adapter ) {
+   Ptr< Adapter > self = &adapter;
+   Ptr< Entity > entity = adapter.notifier();
+   adapter.eachMember( [ this ]( Adapter & member ) { leave( member ); } );
+   if( adapter.entityId() ) moved_[ entity.get() ] = Moved::hasLeft;
+   dropIds( adapter, true );
+   reset( adapter );
+}
+
+void Roster::end( Adapter & adapter ) {
+   Ptr< Adapter > self = &adapter;
+   if( !adapter.entityId() && adapter.sender().isMounted() )
+      trace( 0, "mount", adapter.entity().fullName(),
+             " has ended before it was offered: nobody holds it" );
+   absent_.erase( &adapter );
+   moved_.erase( &adapter.entity() );
+   dropIds( adapter, true );
+   adapter.detach();
+}
+
+// The peer goes by the identifier that it is told last.
+void Roster::dropIds( Adapter & adapter, bool tellPeer ) {
+   Standing const before = adapter.standing();
+   for( EntityId id : { before.secondId, before.id } )
+      if( adapters_.erase( id ) && tellPeer ) demuxer_.schedule().tell( id, Control::ended );
+}
+
+void Roster::reset( Adapter & adapter ) {
+   absent_[ &adapter ] = &adapter;
+   adapter.standingIs( {} );
+   adapter.reset();
+   if( adapter.sender().isAwaited() ) demuxer_.schedule().announceLater( adapter );
+}
+
+// What both ends have made may have ended under one of its identifiers, and stand under the other.
+// What was sent under the first is void then: it is sent again.
+void Roster::endedAtPeer( EntityId id, bool refused ) {
+   auto found = adapters_.find( id );
+   if( found == adapters_.end() ) return;
+   Ptr< Adapter > adapter = found->second;
+   Ptr< Entity > held = adapter ? adapter->notifier() : nullptr; // perhaps by the peer alone
+   adapters_.erase( found );
+   if( !adapter ) return;
+   Standing standing = adapter->standing();
+   if( !standing.secondId ) {
+      bool isOffered = refused && adapter->sender().isMounted();
+      reset( *adapter );
+      if( isOffered ) adapter->sender().offer( true );
+      return;
+   }
+   EntityId other = std::exchange( standing.secondId, noId );
+   if( id == standing.id ) standing.id = other;
+   adapter->standingIs( standing );
+   adapter->sender().repeat();
+   if( standing.isCopy() ) adapter->receiver().askForAll();
+}
+
+void Roster::lostOwner( Adapter & adapter ) {
+   if( adapter.entityId() ) return;
+   adapter.standingIs( {} );
+   if( adapter.sender().isAwaited() ) demuxer_.schedule().announceLater( adapter );
+}
+
+void Roster::separate( Entity & entity ) {
+   Adapter::eachOwned( entity, [ this ]( Entity & member ) { separate( member ); } );
+   Adapter * adapter = Adapter::find( entity, *demuxer_.out() );
+   if( !adapter || !adapter->standing().isNamedByPeer() ) return;
+   Standing const & standing = adapter->standing();
+   EntityId id = standing.id & ofPeer ? standing.id : standing.secondId;
+   endedAtPeer( id );
+   demuxer_.schedule().tell( id, Control::ended );
+   if( !standing.id ) adapter->standingIs( { Standing::expected } );
+   bool isReferredTo = entity.references() > 1; // not by its owner alone
+   if( isReferredTo ) moved_[ &entity ] = Moved::isAnother;
+}
+
+void Roster::followReferences() {
+   if( moved_.empty() ) return;
+   auto const moved = std::exchange( moved_, {} );
+   for( auto const & [ id, adapter ] : adapters_ ) {
+      if( !adapter || id != adapter->entityId() ) continue;
+      adapter->sender().eachReference( [ & ]( Item const & item, Entity const & referred ) {
+         auto found = moved.find( &referred );
+         if( found == moved.end() ) return;
+         if( found->second == Moved::hasLeft ) adapter->sender().due( item );
+         else if( !adapter->sender().isNewer( item ) ) adapter->receiver().ask( item );
+      } );
+   }
+}
+
+void Roster::clear() {
+   // Entities may end with their adapters: when all of these have gone.
+   std::vector< Ptr< Entity > > entities;
+   auto detach = [ & ]( Ptr< Adapter > const & adapter ) {
+      if( !adapter ) return;
+      entities.push_back( adapter->notifier() );
+      adapter->detach();
+   };
+   auto present = std::exchange( adapters_, {} );
+   auto absent = std::exchange( absent_, {} );
+   for( auto const & [ id, adapter ] : present ) detach( adapter );
+   for( auto const & [ key, adapter ] : absent ) detach( adapter );
+   copies_.clear();
+}
+
+// --- constructor arguments
+
+void Roster::writeArguments( Entity const & entity, Out & into, bool forPeer ) const {
+   for( Attribute const * a : entity.info().type()->madeFrom ) {
+      if( !a->reference ) {
+         a->encode( entity, into );
+         continue;
+      }
+      Entity const * referred = a->reference( entity );
+      Adapter const * adapter = referred ? Adapter::find( *referred, *demuxer_.out() ) : nullptr;
+      EntityId id = adapter ? adapter->entityId() : noId;
+      writeId( into, forPeer || !id ? id : id ^ ofPeer );
+   }
+}
+
+Ptr< Entity > Roster::asNew( Entity const & entity ) {
+   Out arguments;
+   writeArguments( entity, arguments, false );
+   In in( arguments.buffer().view(), &demuxer_ );
+   return entity.info().create( in );
+}
+
+} // namespace Kiv::NboAttrLog

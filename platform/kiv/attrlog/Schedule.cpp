@@ -1,0 +1,82 @@
+#include <kiv/attrlog/Demuxer.h>
+
+namespace Kiv::NboAttrLog {
+
+void Schedule::add( Adapter & adapter ) {
+   Standing const & standing = adapter.standing();
+   if( adapter.sender().turn.isDue || standing.state == Standing::expected ||
+       ( standing.id && adapter.isMuted() ) )
+      return;
+   adapter.sender().turn.isDue = true;
+   queue_.push_back( &adapter );
+   if( adapter.sender().isInTransfer() ) prolongTransfers();
+}
+
+void Schedule::endTransferLater( Adapter & adapter ) {
+   if( !std::exchange( adapter.sender().turn.isEnding, true ) ) transfers_.push_back( &adapter );
+}
+
+void Schedule::tell( EntityId id, AttributeId control, std::optional< U32 > about,
+                     std::string const & key ) {
+   constexpr std::size_t enough = 1 << 16; // of what a peer asks for that does not read
+   if( !id || !out_.demuxer() || ( control == Control::due && notices_.size() > enough ) ) return;
+   Out payload;
+   if( about ) write( payload, *about );
+   payload.buffer().append( key );
+   Notice notice{ id, control, std::string( payload.buffer().view() ), passes_ + queue_.size() };
+   if( notices_.empty() || !notices_.back().saysTheSame( notice ) )
+      notices_.push_back( std::move( notice ) );
+}
+
+void Schedule::run() {
+   while( out_.hasSufficientBuffer() ) {
+      bool const isStateSent = passes_ >= endOfTransfers_;
+      if( !notices_.empty() && notices_.front().place <= passes_ ) sendNotice();
+      else if( isStateSent && !referred_.empty() ) announceReferred();
+      else if( isStateSent && !transfers_.empty() ) {
+         if( !endTransfer() ) return;
+      } else if( queue_.empty() || !runPass() ) return;
+   }
+}
+
+void Schedule::sendNotice() {
+   Notice const & notice = notices_.front();
+   Record record( out_, notice.id, notice.control );
+   out_.buffer().append( notice.payload );
+   record.commit();
+   notices_.pop_front();
+}
+
+// They may have come with their owners meanwhile, or because they are mounted.
+void Schedule::announceReferred() {
+   for( Ptr< Adapter > const & adapter : std::exchange( referred_, {} ) )
+      if( !adapter->entityId() && adapter->notifier() && adapter->sender().isAwaited() )
+         add( *adapter );
+}
+
+bool Schedule::endTransfer() {
+   Ptr< Adapter > adapter = transfers_.front();
+   if( adapter->notifier() && !adapter->sender().endTransfer() ) return false;
+   adapter->sender().turn.isEnding = false;
+   transfers_.pop_front();
+   return true;
+}
+
+bool Schedule::runPass() {
+   Ptr< Adapter > adapter = queue_.front();
+   if( adapter->notifier() && !adapter->sender().pass() ) return false;
+   queue_.pop_front();
+   ++passes_;
+   adapter->sender().turn.isDue = false;
+   // What has changed behind the pass waits until all others have had theirs.
+   if( adapter->notifier() && adapter->sender().hasChanges() ) add( *adapter );
+   return true;
+}
+
+void Schedule::clear() {
+   queue_.clear();
+   referred_.clear();
+   transfers_.clear();
+}
+
+} // namespace Kiv::NboAttrLog

@@ -1,0 +1,390 @@
+// Crossings at the edges of the contract: states that have to be complete, and copies that have to
+// stay equal. Where the moment decides, the bytes are cut anywhere.
+#include "Link.h"
+
+#include <gmock/gmock.h>
+#include <kiv/Module.h>
+
+using namespace Interface;
+using namespace Kiv;
+using NboAttrLog::Adapter, NboAttrLog::Comparison, NboAttrLog::Link, NboAttrLog::TwoProcesses;
+using testing::ElementsAre, testing::HasSubstr;
+
+// Types with what those of the model do not have.
+namespace Depot {
+
+void registerTypes();
+
+// Made from what can be set later, too. Its weight cannot be set to 0.
+class Crate : public EntityType< Crate, Entity > {
+public:
+   class NotifieeConst : public ObserverOf< Crate, Entity > {
+   public:
+      virtual void onBelow() {}
+      virtual void onWeight() {}
+      virtual void onLabel() {}
+   };
+   using Notifiee = NotifieeConst;
+
+   Crate( Name name, Ptr< Crate > const & below, U32 weight )
+      : EntityType( name ), below_( below ), weight_( weight ) {}
+
+   Ptr< Crate > below() const {
+      ++timesRead;
+      return below_;
+   }
+   U32 weight() const { return weight_; }
+   String8 label() const { return label_; }
+   void belowIs( Ptr< Crate > const & );
+   void weightIs( U32 );
+   void labelIs( String8 );
+
+   static TypeInfo const typeInfo;
+   inline static U32 timesRead = 0; // what is below any crate
+
+private:
+   Ptr< Crate > below_;
+   U32 weight_;
+   String8 label_;
+};
+
+class Yard : public EntityType< Yard, Entity > {
+public:
+   class NotifieeConst : public ObserverOf< Yard, Entity > {
+   public:
+      virtual void onCrate( Name ) {}
+      virtual void onGate() {}
+      virtual void onPlace( String8 ) {}
+   };
+   using Notifiee = NotifieeConst;
+   using Crates = Owned< Crate, &Entity::name, Ptr< Crate > const &, U32 >;
+   using Places = ValueMap< String8, Ptr< Crate > >;
+
+   explicit Yard( Name );
+
+   Crates const & crate() const { return crate_; }
+   Ptr< Crate > crate( Name name ) const { return crate_[ name ]; }
+   Ptr< Crate > crateIs( Name name, U32 weight = 1 ) { return crate_.is( name, nullptr, weight ); }
+   Ptr< Crate > crateDel( Name name ) { return crate_.del( name ); }
+   Ptr< Crate > gate() const { return gate_.get(); }
+   Ptr< Crate > gateIs( Name name ) { return gate_.is( name, nullptr, 1 ); }
+   Ptr< Crate > place( String8 key ) const { return place_[ key ]; }
+   void placeIs( String8 key, Ptr< Crate > crate ) { place_.is( key, crate ); }
+   Ptr< Crate > placeDel( String8 key ) { return place_.del( key ); }
+
+   static TypeInfo const typeInfo;
+
+private:
+   Crates crate_;
+   Child< Crate > gate_;
+   Places place_;
+};
+
+constexpr Rows crateRows{
+   stored< &Crate::below, &Crate::belowIs, &Crate::NotifieeConst::onBelow >( 258 ),
+   stored< &Crate::weight, &Crate::weightIs, &Crate::NotifieeConst::onWeight >( 259 ),
+   stored< &Crate::label, &Crate::labelIs, &Crate::NotifieeConst::onLabel >( 260 ) };
+constinit TypeInfo const Crate::typeInfo = entityInfo< Crate, Name, Ptr< Crate >, U32 >(
+   crateRows, registerTypes, { "name", "below", "weight" } );
+
+constexpr Rows yardRows{
+   entities< Yard, Yard::Crates, &Yard::NotifieeConst::onCrate >( 258 ),
+   ownedChild< &Yard::gate, &Yard::NotifieeConst::onGate >( 259 ),
+   values< &Yard::placeIs, &Yard::placeDel, &Yard::NotifieeConst::onPlace >( 260 ) };
+constinit TypeInfo const Yard::typeInfo =
+   entityInfo< Yard, Name >( yardRows, registerTypes, { "name" } );
+
+void Crate::belowIs( Ptr< Crate > const & v ) { set( crateRows, below_, v ); }
+void Crate::weightIs( U32 v ) {
+   if( !v ) throw RangeException( "a crate has a weight" );
+   set( crateRows, weight_, v );
+}
+void Crate::labelIs( String8 v ) { set( crateRows, label_, v ); }
+Yard::Yard( Name name )
+   : EntityType( name ), crate_( *this, yardRows[ "crate" ] ), gate_( *this, yardRows[ "gate" ] ),
+     place_( *this, yardRows[ "place" ] ) {}
+
+constinit Module module{ typeList< Crate, Yard > };
+void registerTypes() { module.registerTypes(); }
+
+} // namespace Depot
+
+namespace {
+
+using Depot::Crate, Depot::Yard;
+
+class AttrLogEdges : public TwoProcesses {
+protected:
+   AttrLogEdges() {
+      // not when the program starts: tests of all types of the model would take these for some
+      static ModuleStartup const startup( Depot::module );
+   }
+   // What one end refuses is an error there, and all goes on.
+   void drainWithErrors() {
+      for( int errors = 0; errors < 1000; ++errors ) try {
+            return link->drain();
+         } catch( std::exception const & ) {
+         }
+      ADD_FAILURE() << "there is always another error";
+   }
+   void flagsAre( Ptr< Entity > const & entity, Link::Side side, U32 flags ) {
+      entity->kivNboAttrLogSa( ( *link )[ side ].out() )->notificationFlagsIs( flags );
+   }
+};
+
+// --- complete states
+
+TEST_F( AttrLogEdges, aStateIsCompletedHoweverFastItChanges ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   for( int i = 1; i < 9; ++i ) ports->intfConfigIs( "Ethernet" + std::to_string( i ) );
+   bool isComplete = false;
+   b().onComplete = [ & ]( auto const & ) { isComplete = true; };
+   a().out()->limitIs( 1 );
+   a().mount( ports );
+   for( U32 round = 1; round < 1000 && !isComplete; ++round ) {
+      for( Ptr port : ports->intfConfig() ) port->l2MtuIs( round );
+      link->pass( Link::a, 100 ); // less than that takes
+   }
+   EXPECT_TRUE( isComplete );
+}
+
+TEST_F( AttrLogEdges, aCompleteStateHasWhatItRefersTo ) {
+   Ptr hidden = new EthPhyIntfConfigDir( "hidden" ); // never offered
+   Ptr port = hidden->intfConfigIs( "Ethernet1" );
+   port->l2MtuIs( 9000 );
+   port->defaultConfigIs( hidden->intfConfigIs( "Ethernet2" ) );
+   Ptr status = new EthIntfStatus( "Ethernet1", nullptr, 1 );
+   status->intfConfigIs( port );
+   int completed = 0;
+   b().onComplete = [ & ]( auto const & entity ) {
+      ++completed;
+      Ptr config =
+         ptrCast< EthPhyIntfConfig const >( ptrCast< EthIntfStatus >( entity )->intfConfig() );
+      ASSERT_TRUE( config );
+      EXPECT_EQ( config->l2Mtu(), 9000 );
+      EXPECT_TRUE( config->defaultConfig() );
+   };
+   a().mount( status );
+   link->drain();
+   EXPECT_EQ( completed, 1 );
+}
+
+// --- members that take the place of others
+
+TEST_F( AttrLogEdges, whatMayOnlyBeReadComesBackWhenItIsMadeAnew ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr port = ports->intfConfigIs( "Ethernet1" );
+   port->l2MtuIs( 9214 );
+   Ptr copies = offer( ports );
+   flagsAre( ports, Link::a, Adapter::defaultFlags | Adapter::readOnlyProxy );
+   copies->intfConfigDel( "Ethernet1" );
+   copies->intfConfigIs( "Ethernet1" );
+   drainWithErrors();
+   expectEqual( { { ports, copies } } );
+   port->l2MtuIs( 1500 );
+   expectEqual( { { ports, copies } } );
+   EXPECT_EQ( ports->intfConfig( "Ethernet1" ), port );
+}
+
+struct Present : PeerIntfStatusDir::NotifieeConst {
+   explicit Present( Ptr< PeerIntfStatusDir > const & dir ) { notifierIs( dir ); }
+   void onIntfStatus( Ostel::IntfId id ) override {
+      Ptr status = notifier()->intfStatus( id );
+      genIds.push_back( status ? status->genId() : 0 );
+   }
+   std::vector< U32 > genIds; // 0 for none
+};
+
+TEST_F( AttrLogEdges, aMemberThatIsAnotherOneNowIsRemovedFirst ) {
+   Ptr dir = new PeerIntfStatusDir( "states" );
+   dir->intfStatusIs( "Ethernet1", nullptr, 1 );
+   Ptr copies = offer( dir );
+   Ptr observer = new Present( copies );
+   auto replace = [ & ]( U32 genId ) {
+      dir->intfStatusDel( "Ethernet1" );
+      dir->intfStatusIs( "Ethernet1", nullptr, genId );
+   };
+   replace( 2 );
+   link->drain();
+   connect();
+   replace( 3 );
+   b().takeUp( copies );
+   a().mount( dir );
+   expectEqual( { { dir, copies } } );
+   EXPECT_THAT( observer->genIds, ElementsAre( 0, 2, 0, 3 ) );
+}
+
+TEST_F( AttrLogEdges, aSingleChildThatIsAsBeforeGetsWhatIsSet ) {
+   for( bool held : { false, true } ) {
+      SCOPED_TRACE( held );
+      connect();
+      Ptr yard = new Yard( "yard" );
+      yard->gateIs( "north" );
+      Ptr copy = offer( yard );
+      Ptr before = held ? copy->gate() : nullptr;
+      flagsAre( copy, Link::b, Adapter::defaultFlags | Adapter::queueAlways );
+      copy->gateIs( "south" );
+      copy->gateIs( "north" );
+      expectEqual( { { yard, copy } } );
+      yard->gate()->labelIs( "open" );
+      expectEqual( { { yard, copy } } );
+   }
+}
+
+TEST_F( AttrLogEdges, aRefusedArgumentKeepsNothingElseBack ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr copy = offer( yard );
+   yard->crateIs( "a", 5 );
+   copy->crateIs( "a", 0 )->labelIs( "fragile" );
+   drainWithErrors();
+   expectEqual( { { yard, copy } } );
+   EXPECT_EQ( yard->crate( "a" )->weight(), 5 );
+   EXPECT_EQ( yard->crate( "a" )->label(), "fragile" );
+}
+
+// The offering end has lost its state.
+TEST_F( AttrLogEdges, whatACopyRefusesInAnAnnouncementGoesBack ) {
+   Ptr yard = new Yard( "yard" );
+   yard->crateIs( "a", 5 );
+   Ptr copy = offer( yard );
+   yard = new Yard( "yard" );
+   yard->crateIs( "a", 0 );
+   connect();
+   b().takeUp( copy );
+   a().mount( yard );
+   drainWithErrors();
+   expectEqual( { { yard, copy } } );
+   EXPECT_EQ( yard->crate( "a" )->weight(), 5 );
+}
+
+// --- references
+
+TEST_F( AttrLogEdges, aPlaceIsEmptied ) {
+   Ptr yard = new Yard( "yard" );
+   yard->placeIs( "1", yard->crateIs( "a" ) );
+   Ptr copy = offer( yard );
+   ASSERT_TRUE( copy->place( "1" ) );
+   yard->placeIs( "1", nullptr );
+   EXPECT_NO_THROW( link->drain() );
+   EXPECT_FALSE( copy->place( "1" ) );
+}
+
+TEST_F( AttrLogEdges, aStateKeepsTheConfigurationThatItIsMadeFrom ) {
+   for( bool isMember : { true, false } ) {
+      SCOPED_TRACE( isMember );
+      connect();
+      Ptr ports = new EthPhyIntfConfigDir( "ports" );
+      ports->intfConfigIs( "Ethernet1" );
+      Ptr copies = offer( ports );
+      Ptr states = new PeerIntfStatusDir( "states" );
+      offer( states, Link::b );
+      Ptr config = copies->intfConfig( "Ethernet1" );
+      ports->intfConfigDel( "Ethernet1" ); // B has not heard of it
+      Ptr state = isMember ? states->intfStatusIs( "Ethernet1", config, 1 )
+                           : ValidPtr( new PeerIntfStatus( "Ethernet1", config, 1 ) );
+      if( !isMember ) b().mount( state );
+      link->pass( Link::b );
+      link->drain();
+      Ptr stateA =
+         isMember ? copyOf( states, Link::b )->intfStatus( "Ethernet1" ) : copyOf( state, Link::b );
+      ASSERT_TRUE( stateA->defaultConfig() );
+      EXPECT_EQ( Comparison()( *stateA->defaultConfig(), *config ), "" );
+   }
+}
+
+// B refers to a copy that A has not offered again, then to something else, unsent.
+TEST_F( AttrLogEdges, whoWaitsForACopyMayEnd ) {
+   Ptr target = new EthPhyIntfConfig( "Ethernet1" );
+   Ptr copy = offer( target );
+   connect();
+   b().takeUp( copy );
+   Ptr port = new EthPhyIntfConfig( "Ethernet2" );
+   Ptr other = new EthPhyIntfConfig( "Ethernet3" );
+   port->defaultConfigIs( copy );
+   offer( other, Link::b );
+   offer( port, Link::b );
+   b().unmount( other );
+   flagsAre( port, Link::b, Adapter::defaultFlags | 0x20 );
+   port->defaultConfigIs( other );
+   link->drain();
+   port = nullptr;
+   link->drain();
+   a().mount( target );
+   expectEqual( { { target, copy } } );
+}
+
+TEST_F( AttrLogEdges, whatItIsMadeFromMayChangeBeforeItIsSent ) {
+   Ptr target = new Crate( "target", nullptr, 1 );
+   Ptr copy = offer( target );
+   connect();
+   b().takeUp( copy );
+   Ptr yard = new Yard( "yard" );
+   Ptr crate = yard->crateIs( "a" );
+   crate->belowIs( copy ); // which A has not offered again
+   b().mount( crate );
+   link->drain();
+   crate->belowIs( nullptr );
+   Ptr yardA = offer( yard, Link::b );
+   expectEqual( { { yardA, yard } } );
+}
+
+// Both ends have made them, B refers to them, and A removes them. B looks at its references once
+// for all, not once for each.
+TEST_F( AttrLogEdges, manyThatEndTogetherCostNoMoreThanTheyHaveTo ) {
+   constexpr U32 n = 200;
+   Ptr yard = new Yard( "yard" );
+   Ptr copy = offer( yard );
+   auto name = []( U32 i ) { return std::to_string( i ); };
+   for( U32 i = 0; i < n; ++i ) {
+      yard->crateIs( name( i ) );
+      copy->placeIs( name( i ), copy->crateIs( name( i ) ) );
+   }
+   for( U32 i = 0; i < n; ++i ) yard->crateDel( name( i ) );
+   std::string all;
+   for( std::string part; a().handleWritable(), part = link->take( Link::a ), !part.empty(); )
+      all += part;
+   Crate::timesRead = 0;
+   link->inject( Link::a, all );
+   EXPECT_LT( Crate::timesRead, 20 * n );
+   expectEqual( { { yard, copy } } );
+}
+
+// --- what a peer sends
+
+TEST_F( AttrLogEdges, anErrorNamesWhatCannotBeRead ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr crate = yard->crateIs( "a" );
+   offer( yard );
+   link->records( Link::a );
+   crate->labelIs( "x" );
+   a().handleWritable();
+   std::string bytes = link->take( Link::a );
+   ASSERT_GT( bytes.size(), 6 );
+   bytes[ bytes.size() - 3 ] = 2; // longer than the text that follows
+   try {
+      link->inject( Link::a, bytes );
+      ADD_FAILURE() << "no error";
+   } catch( std::exception const & e ) {
+      EXPECT_THAT( e.what(), AllOf( HasSubstr( "yard/a" ), HasSubstr( "label" ) ) );
+   }
+}
+
+TEST_F( AttrLogEdges, nobodyHasReadMoreThanWasSent ) {
+   using namespace NboAttrLog;
+   Ptr yard = new Yard( "yard" );
+   Ptr copy = offer( yard );
+   for( U64 more : { 0, 1 } ) {
+      SCOPED_TRACE( more );
+      Ptr out = new Out;
+      {
+         Record record( *out, orphanId, Control::read );
+         write( *out, b().out()->records() + more );
+         record.commit();
+      }
+      if( more )
+         EXPECT_THROW( link->inject( Link::a, out->buffer().view() ), AttrLogRecordException );
+      else EXPECT_NO_THROW( link->inject( Link::a, out->buffer().view() ) );
+   }
+}
+
+} // namespace

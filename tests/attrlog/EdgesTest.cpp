@@ -279,7 +279,7 @@ TEST_F( AttrLogEdges, aStateKeepsTheConfigurationThatItIsMadeFrom ) {
       Ptr states = new PeerIntfStatusDir( "states" );
       offer( states, Link::b );
       Ptr config = copies->intfConfig( "Ethernet1" );
-      ports->intfConfigDel( "Ethernet1" ); // B has not heard of it
+      ports->intfConfigDel( "Ethernet1" ); // the state crosses with this
       Ptr state = isMember ? states->intfStatusIs( "Ethernet1", config, 1 )
                            : ValidPtr( new PeerIntfStatus( "Ethernet1", config, 1 ) );
       if( !isMember ) b().mount( state );
@@ -292,7 +292,8 @@ TEST_F( AttrLogEdges, aStateKeepsTheConfigurationThatItIsMadeFrom ) {
    }
 }
 
-// B refers to a copy that A has not offered again, then to something else, unsent.
+// B refers to a copy that A has not offered again, then to something else, unsent. Only a sanitizer
+// sees whether memory is used that was freed.
 TEST_F( AttrLogEdges, whoWaitsForACopyMayEnd ) {
    Ptr target = new EthPhyIntfConfig( "Ethernet1" );
    Ptr copy = offer( target );
@@ -355,7 +356,6 @@ TEST_F( AttrLogEdges, anErrorNamesWhatCannotBeRead ) {
    Ptr yard = new Yard( "yard" );
    Ptr crate = yard->crateIs( "a" );
    offer( yard );
-   link->records( Link::a );
    crate->labelIs( "x" );
    a().handleWritable();
    std::string bytes = link->take( Link::a );

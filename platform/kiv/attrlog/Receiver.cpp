@@ -345,8 +345,8 @@ void Receiver::place( Item const & item, EntityId id, Ptr< Entity > const & anno
    }
    if( hasGone || ( member != present && sender.isNewer( item ) ) ) return;
    keep( item );
-   if( member == present ) return;
    if( !member ) return ask( item ); // it has ended here, but the peer still has it
+   if( member == present ) return;
    if( present && isOffered && !isSingle ) return sender.due( item );
    all.entityIs( item.key, *member );
    applying( item, &arrival, [ & ] {

@@ -361,8 +361,7 @@ void Receiver::adopt( EntityId id, Entity & entity, Entity const & announced ) {
    Standing const before = adapter.standing();
    bool const isOlder = before.state == Standing::expected;
    bool const isOwn = before.state == Standing::absent && entity.owner(); // made here, too
-   bool const takesArguments =
-      &entity != &announced && !( self_.flags() & Adapter::readOnlyProxy );
+   bool const takesArguments = &entity != &announced && !( self_.flags() & Adapter::readOnlyProxy );
    if( !before.id ) adapter.inheritFlags( self_ );
    if( isOwn ) {
       if( takesArguments && !self_.standing().isCopy() )
@@ -483,8 +482,7 @@ void Receiver::endTransfer() {
    all.push_back( &self_ );
    sweepAll( all );
    Demuxer & demuxer = self_.demuxer();
-   if( isMounted && self_.entityId() && demuxer.onComplete )
-      demuxer.onComplete( self_.notifier() );
+   if( isMounted && self_.entityId() && demuxer.onComplete ) demuxer.onComplete( self_.notifier() );
 }
 
 void Receiver::applyMarker( In & in ) {
@@ -534,8 +532,8 @@ void Receiver::applySyncMode( In & in ) {
 void Receiver::applyDue( In & in ) {
    Place const p = self_.type().place( in.nextint() );
    if( p == KivType::notLogged ) throw AttrLogRecordException( "no attribute is due" );
-   bool wantsAll = attribute( p ).isCollection() && attribute( p ).holds != Holds::child &&
-                   in.rest().empty();
+   bool wantsAll =
+      attribute( p ).isCollection() && attribute( p ).holds != Holds::child && in.rest().empty();
    if( !wantsAll ) {
       Item item = itemIn( p, in, true );
       in.needEnd();

@@ -24,7 +24,8 @@ inline constexpr EntityId ofPeer = 2;
 
 // The attribute identifiers of the log's own records.
 namespace Control {
-inline constexpr AttributeId ended = 5; // the entity has ended; with a payload: it could not be made
+inline constexpr AttributeId ended =
+   5; // the entity has ended; with a payload: it could not be made
 inline constexpr AttributeId syncMode = 135; // of an entity's whole state: see SyncMode
 inline constexpr AttributeId orphan = 136; // announces an entity without a parent on the stream
 inline constexpr AttributeId marker = 137; // of a collection's transfer

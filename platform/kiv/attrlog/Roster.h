@@ -86,7 +86,8 @@ private:
    std::unordered_map< Adapter *, Ptr< Adapter > > absent_; // those without an identifier
    EntityId nextId_ = firstId;
    EntityId nextOfPeer_ = firstId | ofPeer;
-   std::multimap< std::string, Ptr< Entity > > copies_; // to be taken up, by what they are made from
+   std::multimap< std::string, Ptr< Entity > >
+      copies_; // to be taken up, by what they are made from
    std::unordered_map< Entity const *, Moved > moved_;
 };
 

@@ -25,7 +25,7 @@ Members const & Sender::members( Place p ) const {
 // --- changes
 
 void Sender::changed( Item const & item ) {
-   if( offer_.state == Offer::due ) return; // it goes with the rest
+   if( offer_ == Offer::due ) return; // it goes with the rest
    Attribute const & a = attribute( item.place );
    if( self_.flags() & Adapter::readOnly && !a.isSetByReaders ) {
       self_.receiver().ask( item );
@@ -95,13 +95,13 @@ Sender::CollectionOut const * Sender::collection( Place p ) const {
 
 void Sender::offer( bool mounted ) {
    if( self_.entityId() && mounted ) { // the peer has it; now its program is told
-      offer_.mounted = true;
-      if( offer_.state == Offer::due ) return;
-      if( !offer_.state ) offer_.state = Offer::sent;
+      isMounted_ = true;
+      if( offer_ == Offer::due ) return;
       return schedule().tell( self_.entityId(), Control::syncMode,
                               static_cast< U32 >( SyncMode::present ) );
    }
-   offer_ = { Offer::due, mounted };
+   isMounted_ = mounted;
+   offer_ = Offer::due;
    joinTransfers();
 }
 
@@ -146,7 +146,7 @@ void Sender::announced( EntityId id, Sender const & owner ) {
       if( id & ofPeer ) due( item );
       else wrote( item );
    }
-   if( offer_.state != Offer::due ) markState( false );
+   if( offer_ != Offer::due ) markState( false );
    if( !pass() || hasChanges() ) schedule().add( self_ );
 }
 
@@ -161,7 +161,8 @@ void Sender::wrote( Item const & item, bool isRemoval ) {
    written.change = record;
    if( isRemoval ) written.removal = record;
    if( written_.size() < enoughWritten_ ) return;
-   std::erase_if( written_, [ & ]( auto const & w ) { return !out().isUnread( w.second.change ); } );
+   std::erase_if( written_,
+                  [ & ]( auto const & w ) { return !out().isUnread( w.second.change ); } );
    enoughWritten_ = 2 * written_.size() + 8;
 }
 
@@ -204,18 +205,14 @@ void Sender::stopWaiting( Item const & item ) {
    awaits_.erase( found );
 }
 
-bool Sender::awaits( Place p ) const {
-   auto next = awaits_.lower_bound( { p, {} } );
-   return next != awaits_.end() && next->first.place == p;
-}
-
 void Sender::appeared() {
    stopWaiting( { wholeEntity, {} } );
    // What the peer has announced is no more offered to it; if the program has mounted it, the
    // peer's program is still told.
-   if( self_.entityId() & ofPeer && offer_.state == Offer::due &&
-       std::exchange( offer_, {} ).mounted )
-      offer( true );
+   if( self_.entityId() & ofPeer && offer_ == Offer::due ) {
+      offer_ = Offer::none;
+      if( isMounted_ ) offer( true );
+   }
    for( auto const & [ sender, item ] : std::exchange( awaitedBy_, {} ) ) {
       sender->awaits_.erase( item );
       sender->due( item );
@@ -226,7 +223,8 @@ void Sender::appeared() {
 void Sender::clear() {
    flow_.reset();
    written_.clear();
-   offer_ = {};
+   offer_ = Offer::none;
+   isMounted_ = false;
    isInTransfer_ = false;
    while( !awaits_.empty() ) stopWaiting( Item( awaits_.begin()->first ) );
 }
@@ -283,22 +281,19 @@ Sender::Sent Sender::reachArguments( Item const & item, Entity const & entity ) 
 
 bool Sender::pass() {
    if( !self_.entityId() ) {
-      if( !offer_.state && !isAwaited() ) return true; // it has left meanwhile
+      if( offer_ == Offer::none && !isAwaited() ) return true; // it has left meanwhile
       if( Sent s = announce(); s != Sent::written ) return s != Sent::noRoom;
    }
    if( self_.isMuted() ) return true; // the rest stays until output is on again
-   if( offer_.state == Offer::due ) {
+   if( offer_ == Offer::due ) {
       if( !prepare() ) return false;
-      tellSyncMode( offer_.mounted ? SyncMode::mounted : SyncMode::referred );
-      offer_.state = Offer::open;
+      tellSyncMode( isMounted_ ? SyncMode::mounted : SyncMode::referred );
+      offer_ = Offer::open;
       markState( true );
    }
    if( flow_ && !sendChanges() ) return false;
    isInTransfer_ = false;
-   bool hasToCommit = flow_ && std::ranges::any_of( flow_->collections, []( auto const & c ) {
-                         return c.second.transfer == CollectionOut::passed;
-                      } );
-   if( hasToCommit || offer_.state == Offer::open ) schedule().endTransferLater( self_ );
+   if( offer_ == Offer::open ) schedule().endTransferLater( self_ );
    tidy();
    return true;
 }
@@ -333,12 +328,19 @@ Sender::Sent Sender::sendCollection( Place p, CollectionOut & c ) {
    if( !c.changes.empty() ) flow_->due.set( p );
    if( c.transfer == CollectionOut::open )
       c.transfer = c.isNew ? CollectionOut::none : CollectionOut::passed;
-   if( c.transfer == CollectionOut::passed && !awaits( p ) ) { // it would drop the rest
-      if( !prepare() ) return Sent::noRoom;
-      tellMarker( p, Marker::commit );
-      c.transfer = CollectionOut::none;
+   if( c.transfer != CollectionOut::passed ) return Sent::written;
+   if( !awaits_.empty() ) { // the peer would drop what is still to come
+      schedule().endTransferLater( self_ );
+      return Sent::written;
    }
+   if( !prepare() ) return Sent::noRoom;
+   commit( p, c );
    return Sent::written;
+}
+
+void Sender::commit( Place p, CollectionOut & c ) {
+   tellMarker( p, Marker::commit );
+   c.transfer = CollectionOut::none;
 }
 
 // The key that a pass through the collection comes to next.
@@ -363,20 +365,17 @@ Sender::Sent Sender::sendMember( Item const & item, CollectionOut & c ) {
 }
 
 bool Sender::endTransfer() {
-   if( self_.isMuted() || !( flow_ || offer_.state == Offer::open ) ) return true;
+   if( self_.isMuted() || !self_.entityId() ) return true;
    if( !prepare() ) return false;
    // The peer keeps what it has where something is still to come.
    for( auto const & [ item, other ] : awaits_ ) tellLater( item );
    if( flow_ )
       for( auto & [ p, collection ] : flow_->collections )
-         if( collection.transfer == CollectionOut::passed ) {
-            tellMarker( p, Marker::commit );
-            collection.transfer = CollectionOut::none;
-         }
+         if( collection.transfer == CollectionOut::passed ) commit( p, collection );
    tidy();
-   if( offer_.state == Offer::open ) {
+   if( offer_ == Offer::open ) {
       tellSyncMode( SyncMode::complete );
-      offer_.state = Offer::sent;
+      offer_ = Offer::none;
    }
    return true;
 }
@@ -394,8 +393,8 @@ void Sender::tidy() {
 // --- records
 
 Sender::Sent Sender::tooLong( AttributeId id ) const {
-   trace( 0, "send", self_.entity().fullName(), '.', self_.entity().attributeString( std::abs( id ) ),
-          ": too long to be sent" );
+   trace( 0, "send", self_.entity().fullName(), '.',
+          self_.entity().attributeString( std::abs( id ) ), ": too long to be sent" );
    return Sent::never;
 }
 
@@ -560,7 +559,7 @@ Sender::Sent Sender::announce() {
       writeId( out(), id );
    } );
    if( s != Sent::written ) return s;
-   if( !offer_.state ) offer( false );
+   if( offer_ == Offer::none ) offer( false );
    roster().bind( self_, id, Standing::offered );
    return s;
 }

@@ -47,7 +47,7 @@ public:
 
    // It is due, in a transfer. Of what is "mounted", the peer's program is told.
    void offer( bool mounted );
-   bool isMounted() const { return offer_.state && offer_.mounted; }
+   bool isMounted() const { return isMounted_; }
    // The entity is on the stream from now on, under that identifier, as part of what its owner
    // sends. What the peer does not know of it follows at once.
    void announced( EntityId, Sender const & owner );
@@ -55,7 +55,7 @@ public:
    // --- turns
 
    // Whether something is to be sent as soon as there is room.
-   bool isDue() const { return flow_ || offer_.state == Offer::due || offer_.state == Offer::open; }
+   bool isDue() const { return flow_ || offer_ != Offer::none; }
    // Whether there are changes that no pass has come to.
    bool hasChanges() const { return flow_ && flow_->due.any(); }
    // Sends what is due, once through; false when there is no room for the rest.
@@ -98,10 +98,8 @@ private:
       awaits, // an entity that the record must name: due when that is on the stream
       never // too long for any record, or of a type that no peer can know
    };
-   struct Offer {
-      enum State : U8 { none, due, open, sent } state = none;
-      bool mounted = false;
-   };
+   // The transfer of the whole state.
+   enum class Offer : U8 { none, due, open };
    // What is still to be sent of a collection. A pass goes through it in the order of the keys.
    struct CollectionOut {
       // Of all members; when the pass is through, the transfer is to be committed.
@@ -137,7 +135,6 @@ private:
    Sent reachArguments( Item const &, Entity const & );
    void await( Item const &, Sender & );
    void stopWaiting( Item const & );
-   bool awaits( Place ) const;
 
    bool comesWithOwner();
    Sent announce();
@@ -156,13 +153,15 @@ private:
    Sent sendOwned( Item const &, Entity & member );
    Sent sendRemoval( Item const & );
    // These do not ask for room.
+   void commit( Place, CollectionOut & );
    void tellMarker( Place, Marker );
    void tellSyncMode( SyncMode );
    void tellLater( Item const & );
    Sent tooLong( AttributeId ) const;
 
    Adapter & self_;
-   Offer offer_;
+   Offer offer_ = Offer::none;
+   bool isMounted_ = false;
    bool isInTransfer_ = false;
    std::unique_ptr< Flow > flow_; // while something is due
    std::map< Item, Written > written_; // of a copy, as long as the peer may not have read it

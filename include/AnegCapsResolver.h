@@ -13,7 +13,8 @@ namespace Interface {
 // It does so when it is constructed, when eicapIs() sets other capabilities, and whenever these
 // change. While its notifications are off, changes are ignored; while it is marked for deletion,
 // only handleAnegCaps() sets the attribute. Without capabilities or a status nothing is set. If the
-// PHY has no capabilities, those of the transceiver are taken.
+// PHY has no capabilities, those of the transceiver are taken. The trace lines of
+// "EthIntfCapabilities", at level 5, show the results.
 class AnegCapsResolver : public Kiv::PtrInterface {
 public:
    using GenericIf_ = Kiv::GenericIfPtrInterface;

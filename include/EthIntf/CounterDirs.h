@@ -63,6 +63,9 @@ public:
 
 // The root of the counters: owns the directories of all interfaces, and the manager of the shared
 // memory that has the values of the counters.
+//
+// The first use of that memory installs a handler for SIGBUS, which is raised if another process
+// truncates the memory. A program that installs its own handler later has to call this one from it.
 class AllEthIntfCounterDir : public Kiv::EntityType< AllEthIntfCounterDir, IntfCounterDirDirBase > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< AllEthIntfCounterDir, IntfCounterDirDirBase > {
@@ -79,7 +82,8 @@ public:
    explicit AllEthIntfCounterDir( Kiv::Name );
 
    Kiv::Ptr< Selvo::ShmemMan > shmemMan() const { return shmemMan_.get(); }
-   // Replaces the manager, unless it was made with the same arguments.
+   // Replaces the manager, unless it was made with the same arguments. For more counters call,
+   // before any is set, shmemManIs( name(), "ethIntf", 8192 ). Copies in other processes follow.
    Kiv::ValidPtr< Selvo::ShmemMan > shmemManIs( Kiv::Name name, Kiv::String8 baseName,
                                                 U32 maxCounters ) {
       return shmemMan_.is( name, baseName, maxCounters );

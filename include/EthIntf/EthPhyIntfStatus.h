@@ -200,8 +200,8 @@ public:
 
    // The port's counter, which is looked up on first use and kept while it stays in the tree. For a
    // port in the directory root/A/B/phy it is the one named "current" in an AllEthIntfCounterDir
-   // that is an entry of the Kiv::Dir root/counter/eth/slice/phy. Null if there is none; the trace
-   // lines of "Counter" show why.
+   // that is an entry of the Kiv::Dir root/counter/eth/slice/phy. Null if there is none: trace
+   // lines show why after Kiv::TraceHandle::levelIs( "Counter", 2 ).
    Kiv::Ptr< EthIntfCounter > counter();
    // The same, but looks it up each time unless it has been kept.
    Kiv::Ptr< EthIntfCounter > counter() const;

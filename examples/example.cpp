@@ -1,5 +1,5 @@
-// Two processes joined by a socket. One configures some ports and knows their hardware; the other
-// has a replica of all that, and its observers hear of each change. It also reads live counters.
+// Two processes, connected by a socket. One configures ports, reports what their hardware can do,
+// and counts traffic. The other has copies of all that: it prints changes and reads the counters.
 #include <AnegCapsResolver.h>
 #include <EthIntf.h>
 #include <kiv/attrlog/Demuxer.h>
@@ -16,8 +16,8 @@ using namespace Interface;
 using Kiv::Ptr;
 using Connection = Kiv::NboAttrLog::Demuxer;
 
-// Waits for the socket and lets the library work; false when the other process has left. A program
-// with more than one source of events adds link.socket() to its own poll().
+// Waits for the socket, then reads and writes. False when the other process has closed it. A
+// program with more than one source of events adds link.socket() to its own poll().
 bool step( Connection & link, int milliseconds = -1 ) {
    short events = link.outputPending() ? POLLIN | POLLOUT : POLLIN;
    pollfd ready{ link.socket(), events, 0 };
@@ -47,15 +47,15 @@ void configure( Ptr< Connection > const & link ) {
    std::cout << "config:  Ethernet2 negotiates\n";
    ports->intfConfigIs( "Ethernet2" )->linkModeLocalIs( linkModeAutoneg );
 
-   std::cout << "config:  Ethernet2 goes again\n";
+   std::cout << "config:  Ethernet2 is removed\n";
    ports->intfConfigDel( "Ethernet2" );
 
    std::cout << std::flush;
    stepUntilSent( *link );
 }
 
-// What a driver does: it says what the PHY and the transceiver of a port can negotiate. The
-// resolver puts what they agree on into the port's status.
+// What a driver does: it sets what the PHY and the transceiver of a port can negotiate. The
+// resolver sets what both can in the port's status.
 void reportHardware( Ptr< Connection > const & link ) {
    Ptr status = new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 0 );
    link->mount( status );
@@ -73,7 +73,7 @@ void reportHardware( Ptr< Connection > const & link ) {
    stepUntilSent( *link );
 }
 
-// What a driver does all the time. The values are in memory that the processes share.
+// What a driver does all the time. The values are not sent: the processes share their memory.
 void countTraffic( Ptr< Connection > const & link ) {
    Ptr counters = new AllEthIntfCounterDir( "example" );
    Ptr current = counters->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "current" );
@@ -91,22 +91,22 @@ void countTraffic( Ptr< Connection > const & link ) {
 
 // --- the process that watches
 
-// Hears of the changes of one port.
+// Prints the changes of one port.
 class PortWatcher : public EthPhyIntfConfig::NotifieeConst {
 public:
    explicit PortWatcher( Ptr< EthPhyIntfConfig > const & port ) { notifierIs( port ); }
 
-   void onDescription() override { say( "description", notifier()->description() ); }
-   void onLinkModeLocal() override { say( "link mode", notifier()->linkModeLocal() ); }
-   void onL2Mtu() override { say( "MTU", notifier()->l2Mtu() ); }
+   void onDescription() override { print( "description", notifier()->description() ); }
+   void onLinkModeLocal() override { print( "link mode", notifier()->linkModeLocal() ); }
+   void onL2Mtu() override { print( "MTU", notifier()->l2Mtu() ); }
 
 private:
-   void say( char const * what, auto const & value ) {
+   void print( char const * what, auto const & value ) {
       std::cout << "watcher: " << name() << ": " << what << " is " << value << "\n";
    }
 };
 
-// Hears of ports that come and go.
+// Prints which ports are added and removed, and observes those that are there.
 class DirWatcher : public EthPhyIntfConfigDir::NotifieeConst {
 public:
    explicit DirWatcher( Ptr< EthPhyIntfConfigDir > const & dir ) { notifierIs( dir ); }
@@ -122,7 +122,7 @@ private:
    std::map< Ostel::IntfId, Ptr< PortWatcher > > watchers_;
 };
 
-// Hears what the hardware of one port agrees on.
+// Prints what both the PHY and the transceiver of one port can negotiate.
 class StatusWatcher : public EthPhyIntfStatus::NotifieeConst {
 public:
    explicit StatusWatcher( Ptr< EthPhyIntfStatus > const & port ) { notifierIs( port ); }
@@ -136,8 +136,9 @@ public:
 };
 
 void watch( Ptr< Connection > const & link ) {
-   Ptr< DirWatcher > dirWatcher; // observes as long as somebody holds it
+   Ptr< DirWatcher > dirWatcher; // an observer is called as long as a Ptr holds it
    Ptr< StatusWatcher > statusWatcher;
+   // Called while an object is still empty: so its first state is printed, too.
    link->onEntity = [ & ]( Ptr< Kiv::Entity > const & entity ) {
       if( Ptr dir = Kiv::ptrCast< EthPhyIntfConfigDir >( entity ) )
          dirWatcher = new DirWatcher( dir );
@@ -145,12 +146,13 @@ void watch( Ptr< Connection > const & link ) {
          statusWatcher = new StatusWatcher( port );
    };
    Ptr< EthIntfCounter > counter;
+   // Called when all state of an object is there.
    link->onComplete = [ & ]( Ptr< Kiv::Entity > const & entity ) {
       if( Ptr counters = Kiv::ptrCast< AllEthIntfCounterDir >( entity ) )
          counter = counters->intfCounterDir( "Ethernet1" )->intfCounter( "current" );
    };
    U64 sent = 0;
-   while( step( *link, 10 ) ) // counters tell nobody when they change: look now and then
+   while( step( *link, 10 ) ) // no observer is called for counters: read them now and then
       if( counter && counter->statistics().outOctets != sent ) {
          sent = counter->statistics().outOctets;
          std::cout << "watcher: Ethernet1: has sent " << sent << " bytes\n" << std::flush;

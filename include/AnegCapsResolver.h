@@ -1,4 +1,4 @@
-// Keeps the phyAutonegCapabilities of a port's status at what its PHY and its transceiver can both
+// Sets phyAutonegCapabilities of a port's status to what both its PHY and its transceiver can
 // auto-negotiate.
 #pragma once
 
@@ -10,9 +10,11 @@ void kivInitAnegCapsResolver();
 
 namespace Interface {
 
-// It resolves when it is made, when it gets other capabilities to watch, and with every change of
-// these. While its notifications are off it misses the changes; marked for deletion, it resolves
-// only when handleAnegCaps() is called. Without capabilities or a status it changes nothing.
+// It does so when it is constructed, when eicapIs() sets other capabilities, and whenever these
+// change. While its notifications are off, changes are ignored; while it is marked for deletion,
+// only handleAnegCaps() sets the attribute. Without capabilities or a status nothing is set. If the
+// PHY has no capabilities, those of the transceiver are taken. The trace lines of
+// "EthIntfCapabilities", at level 5, show the results.
 class AnegCapsResolver : public Kiv::PtrInterface {
 public:
    using GenericIf_ = Kiv::GenericIfPtrInterface;
@@ -26,10 +28,10 @@ public:
       return new AnegCapsResolver( eicap, epis );
    }
 
-   // The capabilities that it watches, or null.
+   // The capabilities that it observes, or null.
    Kiv::Ptr< EthIntfCapabilities const > eicap() const;
    void eicapIs( Kiv::Ptr< EthIntfCapabilities const > const & );
-   // Watches none from now on, and hands back what it watched.
+   // Stops observing, and returns what was observed.
    Kiv::Ptr< EthIntfCapabilities const > eicapDel();
 
    Kiv::Ptr< EthPhyIntfStatus > epis() const { return epis_; }

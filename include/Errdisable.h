@@ -1,6 +1,6 @@
-// Ports that have been disabled because something went wrong: which causes there are, which ports
-// each of them has disabled and since when, and whether a port recovers by itself after a while.
-// What disables a port and what recovers it is up to the programs.
+// Ports that have been disabled because of an error: the causes, which ports each cause has
+// disabled and since when, and whether a port is enabled again after a while. The library only
+// holds these data: your programs disable the ports and enable them again.
 #pragma once
 
 #include <kiv/EntityType.h>
@@ -27,13 +27,13 @@ public:
 
    explicit Config( Kiv::Name );
 
-   // Seconds until a port recovers.
+   // Seconds until a port is enabled again.
    double recoveryInterval() const { return recoveryInterval_; }
    void recoveryIntervalIs( double const & );
    static double defaultRecoveryInterval() { return 300; }
 
-   // These flags and those of disabled: what their keys name and what they mean is up to the
-   // programs. One that is set to false is a member all the same.
+   // Programs decide what the keys and the flags of timerRecoveryEnabled and disabled mean. A flag
+   // that is set to false stays in the collection.
    Flags const & timerRecoveryEnabled() const { return timerRecoveryEnabled_; }
    bool timerRecoveryEnabled( Kiv::String8 key ) const { return timerRecoveryEnabled_[ key ]; }
    void timerRecoveryEnabledIs( Kiv::String8 key, bool v ) { timerRecoveryEnabled_.is( key, v ); }
@@ -110,7 +110,8 @@ public:
    Kiv::Ptr< CauseIntfStatus const > intfStatus( Ostel::IntfId key ) const {
       return intfStatus_[ key ];
    }
-   // A port that is there gets the new time, and only its own observers hear of it.
+   // Adds the port. If it is there, sets its time: only observers of its CauseIntfStatus are
+   // called.
    Kiv::ValidPtr< CauseIntfStatus > intfStatusIs( Ostel::IntfId key,
                                                   double const & errdisabledTime ) {
       return intfStatus_.is( key, errdisabledTime );
@@ -139,7 +140,7 @@ KIV_ENUMERATION( CauseGroupType, kivInitErrdisable );
 enum CauseGroupPriority : U32 { low, high };
 KIV_ENUMERATION( CauseGroupPriority, kivInitErrdisable );
 
-// Causes that are configured and shown together. It refers to their status by name.
+// Causes that are configured and shown together. Refers to their CauseStatus objects.
 class CauseGroup : public Kiv::EntityType< CauseGroup, Kiv::Entity > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< CauseGroup, Kiv::Entity > {

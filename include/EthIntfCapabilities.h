@@ -1,5 +1,5 @@
-// What a port's transceiver and its PHY can auto-negotiate, each for itself. AnegCapsResolver finds
-// out what they agree on.
+// What a port's transceiver and its PHY can auto-negotiate. AnegCapsResolver.h computes what both
+// can.
 #pragma once
 
 #include <EthIntf/Autoneg.h>

@@ -1,4 +1,4 @@
-// What programs that know nothing of Ethernet ask about Ethernet interfaces.
+// Details of Ethernet interfaces, for programs that handle interfaces of every kind.
 #pragma once
 
 #include <EthIntf/EthPhyIntfStatus.h>
@@ -6,7 +6,7 @@
 
 namespace EthIntf {
 
-// The number by which network management knows the port, counted from the base:
+// The port's ifIndex for network management, which is the base plus:
 //
 //    of a port that has a relative index      module * 1000 + relative index
 //    of a whole port                          module * 1000 + port
@@ -23,8 +23,8 @@ double ethSpeedToBitsPerSecond( Interface::EthSpeed ); // 0 for an unknown one
 // The six bytes as they are.
 Kiv::String8 ethAddrToBytesString( Ostel::EthAddr const & );
 
-// Answers what is the same for all Ethernet interfaces: their address, that is the routed one while
-// frames are routed.
+// What is the same for all Ethernet interfaces: their address. It is routedAddr() while the
+// forwarding model is forwardingModelRouted, else addr().
 class EthIntfDetailsProvider : public Intf::IntfDetailsProvider {
 public:
    Kiv::String8 physAddr( Status ) const override;

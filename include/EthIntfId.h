@@ -1,5 +1,5 @@
-// Identifiers of Ethernet and of internal interfaces: their kind, and the numbers that their names
-// are made of. A caller that may hold an identifier of another kind tests that first.
+// Identifiers of Ethernet and of internal interfaces: their kind, and the numbers in their names.
+// If an identifier may be of another kind, test that first: the wrong kind stops the process.
 #pragma once
 
 #include <ostel/IntfId.h>
@@ -28,8 +28,8 @@ public:
    static U16 module( IntfId ); // also for management and internal identifiers
    static U16 lane( IntfId ); // 0: the port is not split
 
-   // What the three above answer. A fixed system has no modules, so it reads the same name in
-   // another way; they ask for the kind of system once and keep the answer.
+   // What the three above return. A fixed system has no modules, so the same name has another
+   // meaning there. They read Cell::cellType() at the first call only.
    struct Place {
       U16 module, port, lane;
       bool operator==( Place const & ) const = default;
@@ -57,7 +57,8 @@ public:
    static Kiv::Attributes const attributes;
 };
 
-// Both print as the bare number. What they read names the type and has the number as 'intfId'.
+// Both print as the bare number. The text that is read has the type's name, and the number as
+// 'intfId'.
 template< class T >
 concept NumberedIntfId = std::same_as< T, EthIntfId > || std::same_as< T, InternalIntfId >;
 

@@ -1,8 +1,8 @@
-// Damping of links that flap: how often a link may go down in a while, for all ports and by named
-// profiles, and which profiles apply to which port. The library keeps these settings within
-// their bounds, no more. The programs that damp decide what they mean: the unit of an interval,
-// what a violation is and how tracked intervals count it, whether the last flap allowed damps
-// already, and whether a profile goes before the values for all ports.
+// Settings for the damping of links that flap: how often a link may go down within an interval, for
+// all ports and in named profiles, and which profiles apply to which port. The library only holds
+// these settings and checks their bounds. Your program does the damping, and decides what they
+// mean: the unit of an interval, what a violation is and how tracked intervals count it, whether
+// the last flap allowed damps already, and whether a profile overrides the values for all ports.
 #pragma once
 
 #include <kiv/EntityType.h>
@@ -67,8 +67,8 @@ public:
 
    Ostel::IntfId intfId() const { return intfId_; }
 
-   // By the names of profiles, which need not exist. One that is set to false is a member all the
-   // same.
+   // By the names of profiles, which need not exist. A profile that is set to false stays in the
+   // collection.
    ProfileList const & profileList() const { return profileList_; }
    bool profileList( Kiv::String8 name ) const { return profileList_[ name ]; }
    void profileListIs( Kiv::String8 name, bool v ) { profileList_.is( name, v ); }
@@ -89,7 +89,7 @@ private:
    bool enabled_ = true;
 };
 
-// The root: it owns the profiles and what is configured for single ports.
+// The root: owns the profiles and the configurations of single ports.
 class Config : public Kiv::EntityType< Config, Kiv::Entity > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< Config, Kiv::Entity > {

@@ -13,7 +13,7 @@ int ifIndex( Kiv::Ptr< EthPhyIntfStatus const > status, int base ) {
       return -2;
    if( Ostel::MgmtIntfId::isMgmtIntfId( id ) )
       return base + 999000 + Ostel::MgmtIntfId::module( id ) * 10 + Ostel::MgmtIntfId::port( id );
-   // a peer may send an identifier that no name gives
+   // another process may send an identifier that no name has
    if( !Ostel::EthIntfId::isEthIntfId( id ) || !Ostel::GenericIntfId::parts( id ) ) return -1;
 
    int const port = Ostel::EthIntfId::port( id ), module = Ostel::EthIntfId::module( id ),

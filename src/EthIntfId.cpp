@@ -8,7 +8,7 @@ namespace Ostel {
 
 namespace {
 
-struct Indices { // of the parts that tell each number; 0 for none
+struct Indices { // of the part that has each number; 0 for none
    U8 module, port, lane;
 };
 // By how many numbers the name has, that of a sub-interface aside.
@@ -22,8 +22,8 @@ U16 number( IntfId id, bool fixed, U8 Indices::*which ) {
 
 bool isFixedSystem() { return Cell::cellType() == "fixed"; }
 
-// A broken precondition is an error of the calling code and stops the process; but a reflective
-// caller passes on what it was given, and gets a range error. So the functions themselves raise it.
+// A broken precondition is an error of the calling code and stops the process. A reflective call
+// passes on what a user has typed, so there it is a range error: the functions throw it.
 struct BrokenPrecondition : Kiv::RangeException {
    BrokenPrecondition( char const * condition, int line )
       : RangeException( condition ), line( line ) {}
@@ -126,7 +126,7 @@ using At = Kiv::String8::IteratorConst;
 U64 parse( At & at, At const & end, Kiv::TypeInfo const & type ) {
    U64 number = IntfId::emptyIntfId();
    Kiv::parseFields( at, end, type.name, [ & ]( Kiv::String8 const & field ) {
-      Kiv::String8 name; // only tells a reader which interface it is
+      Kiv::String8 name; // only for people who read the text
       bool isNumber = field == "intfId";
       if( !isNumber && !( field == "stringValue" ) ) return false;
       Kiv::deserializeAttr( field, [ & ] {

@@ -1,5 +1,5 @@
-// Auto-negotiation on a port: what an end can negotiate, what each end advertises, and how far the
-// two have come.
+// Auto-negotiation on a port: what it can negotiate, what each end of the link advertises, and the
+// state of the negotiation.
 #pragma once
 
 #include <EthIntf/LinkModes.h>
@@ -7,7 +7,7 @@
 namespace Interface {
 
 struct AutonegCapabilitiesFields {
-   AutonegMode mode = anegModeUnknown; // the clause that the rest belongs to
+   AutonegMode mode = anegModeUnknown; // the clause that the other fields are for
    EthLinkModeSet linkModes;
    bool rxPause = false;
    bool txPause = false;

@@ -1,4 +1,4 @@
-// The directories that hold the configurations of ports by interface identifier.
+// Directories of the configurations of ports, by interface identifier.
 #pragma once
 
 #include <EthIntf/EthPhyIntfConfig.h>
@@ -26,9 +26,10 @@ public:
    M const & intfConfig() const { return members_; }
    Member intfConfig( Ostel::IntfId key ) { return members_[ key ]; }
    ConstMember intfConfig( Ostel::IntfId key ) const { return members_[ key ]; }
-   // Owned, the member made of these arguments, new or not; else stores the reference.
+   // In a directory that owns its members: finds the member, or makes it. In one that refers to
+   // them: adds the reference.
    auto intfConfigIs( A... member ) { return members_.is( member... ); }
-   // The same without telling anybody.
+   // The same, but calls no observer and sends nothing.
    auto newIntfConfig( A... member ) { return members_.make( member... ); }
    Member intfConfigDel( Ostel::IntfId key ) { return members_.del( key ); }
    Member intfConfigDel( Iterator const & at ) { return members_.del( at ); }
@@ -48,14 +49,14 @@ public:
    static Kiv::TypeInfo const typeInfo;
 };
 
-// Refer to configurations that live elsewhere: of all Ethernet interfaces, and of all physical
-// ports.
+// Refer to configurations that other directories own: of all Ethernet interfaces, and of all
+// physical ports.
 class EthIntfConfigDir
    : public IntfConfigDirOf< EthIntfConfigDir,
                              Kiv::References< EthIntfConfig, &IntfConfig::intfId > > {
 public:
    using IntfConfigDirOf::IntfConfigDirOf;
-   // Refuses a key that is there.
+   // Throws if the key is there.
    void intfConfigNew( Kiv::Ptr< EthIntfConfig > const & member ) { members_.insertNew( member ); }
    static Kiv::TypeInfo const typeInfo;
 };

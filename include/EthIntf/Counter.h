@@ -55,7 +55,7 @@ private:
    decltype( auto ) all() const { return static_cast< X const & >( *this ).ethStatistics(); }
 };
 
-// Keeps all its values itself, and tells of their changes.
+// Holds its values itself. Observers are called when they change.
 class EthIntfCounterBase : public Kiv::EntityType< EthIntfCounterBase, IntfCounter >,
                            public EthStatisticsGetters< EthIntfCounterBase > {
 public:
@@ -76,9 +76,12 @@ private:
    EthStatistics ethStatistics_;
 };
 
-// Its values are in a record that processes share; the first to set one makes it. The counter finds
-// it by its place in an AllEthIntfCounterDir: elsewhere it reads as zeros, and what is written is
-// lost. A change of a value tells nobody.
+// Has its values in memory that processes share, in a record that is made when one of them is first
+// set. The counter must be in an AllEthIntfCounterDir: elsewhere it reads 0, and what is set is
+// lost. No observer is called when a value changes.
+//
+// After a restart a counter reads 0, for all readers, until its writer sets a value or calls
+// counterAddr( false ). From then on it has the values of the last run again.
 class EthIntfCounter : public Kiv::EntityType< EthIntfCounter, IntfCounter >,
                        public EthStatisticsGetters< EthIntfCounter > {
 public:
@@ -90,8 +93,8 @@ public:
 
    explicit EthIntfCounter( Kiv::Name name ) : EntityType( name ) {}
 
-   // The generation of the counter; a record of another one is not its own. Whoever finds the
-   // record may set it, and the address where it was found.
+   // The generation of the counter: a record of another generation reads 0. This and the address of
+   // the record are set when the record is found, also on a const counter.
    U32 counterGenId() const { return counterGenId_; }
    void counterGenIdIs( U32 ) const;
    U64 shmemAddr() const { return shmemAddr_; }
@@ -99,9 +102,9 @@ public:
       shmemAddr_ = address;
       manager_ = nullptr;
    }
-   // The address of the record, or 0. To write, with readFlag off, makes the record if need be and
-   // gives it a generation; so do the setters below. From then on the counter also has what an
-   // earlier process has counted, but nothing of a counter that this process has removed.
+   // The address of the record, or 0. With readFlag false, as in the setters below, the record can
+   // be written: it is made if it is missing, and gets a generation. It keeps what an earlier
+   // process has counted, but nothing of a counter that this process has removed.
    U64 counterAddr( bool readFlag ) const;
 
    IntfStatistics statistics() const override;
@@ -116,13 +119,13 @@ public:
    static Kiv::TypeInfo const typeInfo;
 
 private:
-   // Whether the address still counts: to be asked again after whatever can run observers.
+   // Whether the address is still valid. Call it again after anything that can run observers.
    bool hasRecord() const;
    bool findRecord( bool readFlag ) const;
 
    mutable U32 counterGenId_ = 0;
    mutable U64 shmemAddr_ = 0;
-   // Where the address came from. Null if it was set by somebody else: then nobody follows it.
+   // Has given the address. Null after shmemAddrIs(): the record is looked up again then.
    mutable Selvo::ShmemMan * manager_ = nullptr;
    mutable U64 foundAt_ = 0; // when the tree had this version
 };

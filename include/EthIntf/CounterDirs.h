@@ -1,5 +1,5 @@
-// The tree of counters: one directory holds those of one interface by name, and above these stands
-// a directory of all interfaces.
+// The tree of counters: AllEthIntfCounterDir has a directory for each interface, and each of these
+// has the counters of that interface by name.
 #pragma once
 
 #include <EthIntf/Counter.h>
@@ -7,7 +7,7 @@
 
 namespace Interface {
 
-// Owns the counters of one interface, each a C.
+// Owns the counters of one interface. C is their type.
 template< class X, class C >
 class EthIntfCounterDirOf : public Kiv::EntityType< X, IntfCounterDirBase > {
 public:
@@ -27,11 +27,11 @@ public:
    Counters const & intfCounter() const { return intfCounter_; }
    Kiv::Ptr< C > intfCounter( Kiv::Name name ) { return intfCounter_[ name ]; }
    Kiv::Ptr< C const > intfCounter( Kiv::Name name ) const { return intfCounter_[ name ]; }
-   // The counter of that name, made if need be.
+   // Finds the counter of that name, or makes it.
    Kiv::ValidPtr< C > intfCounterIs( Kiv::Name name ) { return intfCounter_.is( name ); }
-   // The same without telling anybody.
+   // The same, but calls no observer and sends nothing.
    Kiv::Ptr< C > newIntfCounter( Kiv::Name name ) { return intfCounter_.make( name ); }
-   // Refuses a name that is there.
+   // Throws if the name is there.
    Kiv::ValidPtr< C > intfCounterNew( Kiv::Name name ) { return intfCounter_.insertNew( name ); }
    Kiv::Ptr< C > intfCounterDel( Kiv::Name name ) { return intfCounter_.del( name ); }
    Kiv::Ptr< C > intfCounterDel( typename Counters::Iterator const & at ) {
@@ -61,8 +61,11 @@ public:
    static Kiv::TypeInfo const typeInfo;
 };
 
-// The root of the counters: owns the directories of all interfaces, and the manager of the records
-// where the counters have their values.
+// The root of the counters: owns the directories of all interfaces, and the manager of the shared
+// memory that has the values of the counters.
+//
+// The first use of that memory installs a handler for SIGBUS, which is raised if another process
+// truncates the memory. A program that installs its own handler later has to call this one from it.
 class AllEthIntfCounterDir : public Kiv::EntityType< AllEthIntfCounterDir, IntfCounterDirDirBase > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< AllEthIntfCounterDir, IntfCounterDirDirBase > {
@@ -75,16 +78,17 @@ public:
    using Notifiee = NotifieeConst;
    using Dirs = Kiv::Owned< EthIntfCounterDir, &IntfCounterDirBase::intfId >;
 
-   // Begins with a manager of its own name.
+   // Makes a manager of the same name, with room for 2048 counters.
    explicit AllEthIntfCounterDir( Kiv::Name );
 
    Kiv::Ptr< Selvo::ShmemMan > shmemMan() const { return shmemMan_.get(); }
-   // Keeps a manager made alike, else replaces it.
+   // Replaces the manager, unless it was made with the same arguments. For more counters call,
+   // before any is set, shmemManIs( name(), "ethIntf", 8192 ). Copies in other processes follow.
    Kiv::ValidPtr< Selvo::ShmemMan > shmemManIs( Kiv::Name name, Kiv::String8 baseName,
                                                 U32 maxCounters ) {
       return shmemMan_.is( name, baseName, maxCounters );
    }
-   // Makes a manager for this directory that it does not use yet.
+   // Makes a manager, but does not use it yet.
    Kiv::Ptr< Selvo::ShmemMan > newShmemMan( Kiv::Name name, Kiv::String8 baseName,
                                             U32 maxCounters ) {
       return shmemMan_.make( name, baseName, maxCounters );
@@ -98,15 +102,15 @@ public:
    Kiv::Ptr< EthIntfCounterDir const > intfCounterDir( Ostel::IntfId id ) const {
       return intfCounterDir_[ id ];
    }
-   // The directory of that interface, made if need be.
+   // Finds the directory of that interface, or makes it.
    Kiv::ValidPtr< EthIntfCounterDir > intfCounterDirIs( Ostel::IntfId id ) {
       return intfCounterDir_.is( id );
    }
-   // The same without telling anybody.
+   // The same, but calls no observer and sends nothing.
    Kiv::Ptr< EthIntfCounterDir > newIntfCounterDir( Ostel::IntfId id ) {
       return intfCounterDir_.make( id );
    }
-   // Refuses an interface that is there.
+   // Throws if the interface is there.
    Kiv::ValidPtr< EthIntfCounterDir > intfCounterDirNew( Ostel::IntfId id ) {
       return intfCounterDir_.insertNew( id );
    }
@@ -130,7 +134,7 @@ private:
    Dirs intfCounterDir_;
 };
 
-// Refers to directories that live elsewhere, each under an interface of the caller's choice.
+// Refers to directories that others own, each under an interface of the caller's choice.
 class AllEthIntfCounterPtrDir : public Kiv::EntityType< AllEthIntfCounterPtrDir, Kiv::Entity > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< AllEthIntfCounterPtrDir, Kiv::Entity > {
@@ -152,7 +156,7 @@ public:
    }
    // Null removes what is there.
    void intfCounterDirIs( Ostel::IntfId, Dir );
-   // Inserts without telling anybody.
+   // Inserts, but calls no observer and sends nothing.
    void newIntfCounterDir( Ostel::IntfId id, Dir const & dir ) { intfCounterDir_.make( id, dir ); }
    Dir intfCounterDirDel( Ostel::IntfId id ) { return intfCounterDir_.del( id ); }
    Dir intfCounterDirDel( Dirs::Iterator const & at ) { return intfCounterDir_.del( at ); }

@@ -1,4 +1,4 @@
-// What holds for the physical ports as long as they are not configured otherwise.
+// Default configurations of the physical ports, and defaults that are the same for all of them.
 #pragma once
 
 #include <EthIntf/EthPhyIntfConfig.h>
@@ -6,7 +6,8 @@
 
 namespace Interface {
 
-// Owns a default configuration for each port.
+// Owns a default configuration for each port. It applies once defaultConfigIs() has set it on the
+// port's own configuration.
 class EthPhyIntfDefaultConfigDir
    : public Kiv::DirectoryOf< EthPhyIntfDefaultConfigDir, Kiv::Entity,
                               Kiv::Owned< EthPhyIntfConfig, &IntfConfig::intfId > > {
@@ -40,7 +41,7 @@ Kiv::Ptr< EthPhyIntfDefaultConfigDir > ethPhyIntfDefaultConfigDirFactory( Kiv::N
 // "4x10G" or "40G".
 Kiv::String xcvrModeToStr( XcvrMode );
 
-// The mode of all transceivers of one type. It does not leave the process.
+// The mode of all transceivers of one type. It is not sent to other processes.
 class XcvrModeConfig : public Kiv::EntityType< XcvrModeConfig, Kiv::Entity > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< XcvrModeConfig, Kiv::Entity > {
@@ -57,7 +58,7 @@ public:
    XcvrMode globalMode() const { return globalMode_; }
    Kiv::String globalModeStr() const { return xcvrModeToStr( globalMode() ); }
 
-   // A range error for what is no mode.
+   // Throw a range error for anything that is not a mode.
    void globalModeIs( XcvrMode );
    void globalModeStrIs( Kiv::String );
 

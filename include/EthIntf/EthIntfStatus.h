@@ -8,7 +8,8 @@
 
 namespace Interface {
 
-// No attribute follows another: who reports a change also counts and dates it.
+// Setting linkStatus does not update linkStatusChanges or lastLinkStatusChangeTime: set them, too.
+// The same goes for the faults.
 class EthIntfStatus : public Kiv::EntityType< EthIntfStatus, IntfStatus > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< EthIntfStatus, IntfStatus > {
@@ -81,7 +82,7 @@ public:
    virtual Kiv::String8 macLayerAdditionalStatusDel( MacLayerAdditionalStatus::Iterator const & );
    void macLayerAdditionalStatusDelAll();
    virtual void macLayerAdditionalStatusNotify( Kiv::String8 key ) const;
-   // Add to the count, and hand back the new one.
+   // Add to the count, and return the new one.
    virtual U32 macRxRemoteFaultChangesInc( U32 by );
    virtual U32 macRxLocalFaultChangesInc( U32 by );
 

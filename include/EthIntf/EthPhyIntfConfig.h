@@ -6,8 +6,9 @@
 
 namespace Interface {
 
-// Where a port says nothing of its own, its default configuration speaks: an effective attribute is
-// the local value if that is set, else the default's local value.
+// linkMode() returns linkModeLocal() if that is set, else that of the default configuration. The
+// same goes for advertisedModes(), advertisedModesConfigured(), txFlowcontrol() and
+// rxFlowcontrol().
 class EthPhyIntfConfig : public Kiv::EntityType< EthPhyIntfConfig, EthIntfConfig > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< EthPhyIntfConfig, EthIntfConfig > {
@@ -30,7 +31,7 @@ public:
 
    explicit EthPhyIntfConfig( Ostel::IntfId intfId ) : EntityType( intfId ) {}
 
-   // The default configuration, if it is one of a physical port.
+   // defaultConfig(), if it is one of a physical port; else null.
    Kiv::Ptr< EthPhyIntfConfig const > ethDefaultConfig() const;
 
    EthLinkMode linkModeLocal() const { return linkModeLocal_; }
@@ -68,7 +69,7 @@ public:
    void fecEncodingConfigIs( EthFecEncodingConfigSet );
    void fecBypassIs( EthFecBypassMode );
 
-   // Takes back all that is configured to be advertised.
+   // Resets the advertised modes: none are configured then.
    void doClearAdvertisedModes();
 
    static Kiv::TypeInfo const typeInfo;

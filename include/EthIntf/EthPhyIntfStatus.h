@@ -183,21 +183,27 @@ public:
    U32 localFaultStatusChangesInc( U32 by );
    U32 txFaultStatusChangesInc( U32 by );
 
-   // Whether the port, and whether its PHY alone, can run in that mode.
+   // Whether the port, or its PHY, can run in that mode. Forced modes go by linkModeCapabilities()
+   // or phyLinkModeCapabilities(), negotiated ones by autonegCapabilities() and
+   // phyAutonegCapabilities().
    bool linkModeSupported( EthLinkMode ) const;
    bool phyLinkModeSupported( EthLinkMode ) const;
-   // Whether all those modes can be advertised.
+   // Whether all those modes can be advertised, by autonegCapabilities().
    bool advertisedModesSupported( EthLinkModeSet desired ) const;
+   // Whether the port negotiates: by linkModeLocal() of intfConfig(), and if that is unknown or
+   // linkModeAuto40GbpsFull, by the mode of autonegStatus(). The default configuration is ignored.
+   // False if intfConfig() is null.
    bool autonegActive() const;
-   // The mode that the port runs in when nothing is configured on it.
+   // The mode of a port that has none configured: that of its default configuration, if the port
+   // supports it, else the preferred one among its capabilities.
    EthLinkMode defaultLinkMode() const;
 
-   // The port's counter, found on first use and kept while it has its place in the tree; null if
-   // there is none, and the trace lines of "Counter" tell why. For a port in the directory
-   // root/A/B/phy it is the one named "current" in an AllEthIntfCounterDir that is an entry of the
-   // Kiv::Dir root/counter/eth/slice/phy.
+   // The port's counter, which is looked up on first use and kept while it stays in the tree. For a
+   // port in the directory root/A/B/phy it is the one named "current" in an AllEthIntfCounterDir
+   // that is an entry of the Kiv::Dir root/counter/eth/slice/phy. Null if there is none: trace
+   // lines show why after Kiv::TraceHandle::levelIs( "Counter", 2 ).
    Kiv::Ptr< EthIntfCounter > counter();
-   // The same, but keeps nothing.
+   // The same, but looks it up each time unless it has been kept.
    Kiv::Ptr< EthIntfCounter > counter() const;
    using EthIntfStatus::counterIs;
    virtual void counterIs( Kiv::Ptr< EthIntfCounter > const & );

@@ -17,11 +17,11 @@ public:
 
    explicit HwStatus( Kiv::Name name ) : EntityType( name ) {}
 
-   // Whether it can say when a packet arrived.
+   // Whether it can timestamp packets.
    bool timestampSupported() const { return timestampSupported_; }
    void timestampSupportedIs( bool );
 
-   // In which directions it can log what congestion drops.
+   // For which directions it can log packets dropped by congestion.
    CongestionDropsLogDirection dropsLogDirectionSupport() const {
       return dropsLogDirectionSupport_;
    }

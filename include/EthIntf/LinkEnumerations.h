@@ -7,7 +7,7 @@ void kivInitEthIntf();
 
 namespace Interface {
 
-// A forced mode fixes speed and duplex; the others leave something to the port.
+// Forced modes fix speed and duplex; with the others the port chooses.
 enum EthLinkMode : U32 {
    linkModeUnknown,
    linkModeAutoneg,
@@ -72,7 +72,7 @@ KIV_ENUMERATION( EthFecEncoding, kivInitEthIntf );
 enum EthFecBypassMode : U32 { fecBypassDisabled, fecBypassCorrection, fecBypassIndication };
 KIV_ENUMERATION( EthFecBypassMode, kivInitEthIntf );
 
-// Whether auto-negotiation runs, how far it has come, and by which clause.
+// Whether auto-negotiation runs, its state, and its clause.
 enum Autonegotiating : U32 { autoNegUnknown, autoNegOff, autoNegOn };
 KIV_ENUMERATION( Autonegotiating, kivInitEthIntf );
 

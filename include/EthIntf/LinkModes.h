@@ -1,5 +1,5 @@
-// Sets of link modes and of forward-error-correction abilities, and the word of auto-negotiation
-// technology bits.
+// Sets of link modes and of forward-error-correction abilities, and the technology bits of
+// auto-negotiation.
 #pragma once
 
 #include <EthIntf/LinkEnumerations.h>
@@ -10,7 +10,7 @@ namespace Interface {
 // A value type of this module.
 template< class Fields > using ValueType = Kiv::Value< Fields, kivInitEthIntf >;
 
-// The flags belong, in this order, to the forced link modes in the order of their numbers.
+// One flag for each forced link mode, in the order of their numbers.
 struct EthLinkModeSetFields {
    bool mode10MbpsHalf = false;
    bool mode10MbpsFull = false;
@@ -25,7 +25,7 @@ struct EthLinkModeSetFields {
    bool mode100GbpsFull = false;
 
    static ValueType< EthLinkModeSetFields > allCapsSet();
-   // Whether 1 Gbit/s full duplex is the only mode; 25 and 50 Gbit/s are not looked at.
+   // Whether 1 Gbit/s full duplex is the only mode; 25 and 50 Gbit/s are ignored.
    bool exclusive1GbpsFull() const;
 
    bool operator==( EthLinkModeSetFields const & ) const = default;

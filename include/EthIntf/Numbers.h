@@ -19,7 +19,7 @@ struct CollCountFields {
 };
 using CollCount = ValueType< CollCountFields >;
 
-// An 802.1p priority, 0 to 7. It is an index, so it is checked wherever it comes from.
+// An 802.1p priority, 0 to 7. It is used as an index, so it is checked in replication, too.
 struct Dot1pIndexFields {
    using Argument = U8;
    static constexpr bool checkedOnLog = true;
@@ -48,7 +48,7 @@ struct EthPortIdFields {
 };
 using EthPortId = ValueType< EthPortIdFields >;
 
-// Where a physical port stands among those of its kind; its ifIndex is made from it.
+// The place of a physical port among those of its kind. Its ifIndex is computed from it.
 struct EthPhyRelativeIfindexFields {
    using Argument = U16;
 

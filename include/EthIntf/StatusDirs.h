@@ -1,4 +1,4 @@
-// The directories that hold the reported states of ports by interface identifier.
+// Directories of the states of ports, by interface identifier.
 #pragma once
 
 #include <EthIntf/EthPhyIntfStatus.h>
@@ -28,11 +28,12 @@ public:
    M const & intfStatus() const { return members_; }
    Member intfStatus( Ostel::IntfId key ) { return members_[ key ]; }
    ConstMember intfStatus( Ostel::IntfId key ) const { return members_[ key ]; }
-   // Owned, the member made of these arguments, new or not; else stores the reference.
+   // In a directory that owns its members: finds the member, or makes it. In one that refers to
+   // them: adds the reference.
    auto intfStatusIs( A... member ) { return members_.is( member... ); }
-   // The same without telling anybody.
+   // The same, but calls no observer and sends nothing.
    auto newIntfStatus( A... member ) { return members_.make( member... ); }
-   // Refuses a key that is there.
+   // Throws if the key is there.
    auto intfStatusNew( A... member ) { return members_.insertNew( member... ); }
    Member intfStatusDel( Ostel::IntfId key ) { return members_.del( key ); }
    Member intfStatusDel( Iterator const & at ) { return members_.del( at ); }
@@ -92,8 +93,8 @@ public:
    static Kiv::TypeInfo const typeInfo;
 };
 
-// Refer to states that live elsewhere: of all physical ports, of all Ethernet interfaces, and of
-// those that are managed.
+// Refer to states that other directories own: of all physical ports, of all Ethernet interfaces,
+// and of those that are managed.
 class AllEthPhyIntfStatusDir
    : public IntfStatusDirOf< AllEthPhyIntfStatusDir, IntfStatusDirBase,
                              Kiv::References< EthPhyIntfStatus, &IntfStatus::intfId > > {
@@ -116,8 +117,8 @@ public:
    static Kiv::TypeInfo const typeInfo;
 };
 
-// Hold what only this process knows: owned, of the physical ports; referred to, of all Ethernet
-// interfaces.
+// Directories of local states (StatusLocal.h). The first owns those of the physical ports, the
+// second refers to those of all Ethernet interfaces.
 class EthPhyIntfStatusLocalDir
    : public IntfStatusLocalDirOf< EthPhyIntfStatusLocalDir, IntfStatusLocalDirBase,
                                   Kiv::Owned< EthPhyIntfStatusLocal, &IntfStatusLocal::intfId > > {
@@ -130,7 +131,7 @@ class EthIntfStatusLocalDir : public IntfStatusLocalDirOf<
                                  Kiv::References< EthIntfStatusLocal, &IntfStatusLocal::intfId > > {
 public:
    using IntfStatusLocalDirOf::IntfStatusLocalDirOf;
-   // Refuses a key that is there.
+   // Throws if the key is there.
    void intfStatusLocalNew( Kiv::Ptr< EthIntfStatusLocal > const & member ) {
       members_.insertNew( member );
    }

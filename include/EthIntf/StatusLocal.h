@@ -1,5 +1,5 @@
-// What only this process knows of an Ethernet interface, and of a physical port: types of their
-// own, so that each has its directory.
+// The network namespace of an Ethernet interface, and of a physical port. They are two types, so
+// that each has its own directory.
 #pragma once
 
 #include <EthIntf/LinkEnumerations.h>

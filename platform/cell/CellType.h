@@ -5,7 +5,7 @@
 
 namespace Cell {
 
-// "fixed" for a system without modules. Set it at the start: who asks may keep the answer.
+// "fixed" for a system without modules. Set it when the program starts: it may be read only once.
 Kiv::String8 cellType();
 void cellTypeIs( Kiv::String8 );
 

@@ -45,7 +45,8 @@ public:
    explicit IntfConfig( Ostel::IntfId );
 
    Ostel::IntfId intfId() const { return intfId_; }
-   // What holds where this configuration says nothing.
+   // Has the values for what is not set here, or null. Few getters use it: here adminEnabled() and
+   // enabled().
    Kiv::Ptr< IntfConfig const > defaultConfig() const { return defaultConfig_; }
    Kiv::String8 description() const { return description_; }
    IntfLoggingMode linkStatusLogging() const { return linkStatusLogging_; }
@@ -64,14 +65,16 @@ public:
    virtual void loadIntervalIs( LoadInterval );
    virtual void mtuIs( U32 );
 
-   // Whether it is to be up: by its own state if that is known, else by that of its default
-   // configuration, else yes.
+   // adminEnabled() is what the operator configures. enabled() is for programs that disable the
+   // interface for another reason, such as an error. Neither changes the other. Each depends on its
+   // ...StateLocal() if that is set, else on that of the default configuration; if neither is set,
+   // it is true.
    bool adminEnabled() const;
    virtual void adminEnabledIs( bool );
    bool enabled() const;
    virtual void enabledIs( bool );
 
-   // Who has asked for this interface.
+   // The programs that have requested this interface.
    using Requestors = Kiv::ValueMap< Kiv::String8, bool >;
    Requestors const & requestor() const { return requestor_; }
    bool requestor( Kiv::String8 const & name ) const { return requestor_[ name ]; }
@@ -85,9 +88,9 @@ public:
    static Kiv::TypeInfo const typeInfo;
 
 protected:
-   // The value of this configuration if it is set, that is, differs from the first of its type;
-   // else that of the default configuration, if it is of the type X. The default's own default is
-   // not asked.
+   // The value of this configuration if it is set, that is, differs from a new value of its type;
+   // else that of the default configuration, if it is of the type X. The default configuration's
+   // own default is ignored.
    template< class X, class T > T effective( T ( X::*local )() const ) const {
       T own = ( static_cast< X const * >( this )->*local )();
       if( own != T{} ) return own;

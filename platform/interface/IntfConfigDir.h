@@ -1,11 +1,11 @@
-// What the directories of configurations have in common.
+// The base of all directories of configurations.
 #pragma once
 
 #include <interface/IntfConfig.h>
 
 namespace Interface {
 
-// Somebody asks for the configuration of an interface.
+// A request for the configuration of an interface.
 struct IntfConfigRequestFields {
    Ostel::IntfId intfId;
    Kiv::String8 requestor;

@@ -1,4 +1,4 @@
-// The counters of an interface, and the directories that find them.
+// The counters of an interface, and the bases of the directories of counters.
 #pragma once
 
 #include <interface/Module.h>
@@ -39,7 +39,7 @@ struct IntfRatesFields {
 };
 using IntfRates = Kiv::Value< IntfRatesFields, kivInitInterface >;
 
-// A derived type may keep its values elsewhere.
+// Derived types may hold the values elsewhere.
 class IntfCounter : public Kiv::EntityType< IntfCounter, Kiv::Entity > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< IntfCounter, Kiv::Entity > {
@@ -100,7 +100,7 @@ class IntfCounterDirDirBase : public Kiv::EntityType< IntfCounterDirDirBase, Kiv
 public:
    explicit IntfCounterDirDirBase( Kiv::Name name ) : EntityType( name ) {}
 
-   // Stores the directory of that interface, or null; never makes one.
+   // Stores the directory of that interface, or null if there is none.
    virtual void doGetIntfCounterDir( Ostel::IntfId, IntfCounterDirBase ** const & out ) const;
 
    static Kiv::TypeInfo const typeInfo;

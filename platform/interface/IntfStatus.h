@@ -1,4 +1,4 @@
-// What is reported of any interface.
+// The state of any interface, as its driver sets it.
 #pragma once
 
 #include <interface/IntfConfig.h>
@@ -7,7 +7,7 @@
 
 namespace Interface {
 
-// What decides about frames that an interface receives.
+// How frames that an interface receives are forwarded.
 enum IntfForwardingModel : U32 {
    forwardingModelUnknown,
    forwardingModelNone,
@@ -52,7 +52,7 @@ public:
    using Notifiee = NotifieeConst;
    using ForwardingModelInputs = Kiv::ValueMap< Kiv::String8, IntfForwardingModel >;
 
-   // The generation tells two interfaces apart that have had the same name.
+   // genId differs between interfaces that have had the same name one after the other.
    IntfStatus( Ostel::IntfId, Kiv::Ptr< IntfConfig const > const & defaultConfig, U32 genId );
 
    Ostel::IntfId intfId() const { return intfId_; }
@@ -92,7 +92,7 @@ public:
    virtual void operStatusUpdatedByAgentIs( bool );
    virtual void activeIs( bool );
 
-   // Setting it tells nobody.
+   // No observer is called when it is set.
    Kiv::Ptr< IntfCounter > counter() const { return counter_; }
    virtual void counterIs( Kiv::Ptr< IntfCounter > const & counter ) { counter_ = counter; }
 
@@ -115,7 +115,7 @@ private:
    Kiv::Ptr< IntfCounter > counter_;
 };
 
-// What only this process knows of an interface.
+// The network namespace of an interface.
 class IntfStatusLocal : public Kiv::EntityType< IntfStatusLocal, Kiv::Entity > {
 public:
    class NotifieeConst : public Kiv::ObserverOf< IntfStatusLocal, Kiv::Entity > {

@@ -1,4 +1,4 @@
-// What the directories of reported states have in common.
+// The bases of all directories of states.
 #pragma once
 
 #include <interface/IntfStatus.h>
@@ -18,11 +18,11 @@ public:
 
    U32 genIdMarker() const { return genIdMarker_; }
    virtual void genIdMarkerIs( U32 );
-   // What holds the counters of the directory's interfaces; found on first use, and setting it
-   // tells nobody.
+   // The directory with the counters of these interfaces. It is looked up on first use; no observer
+   // is called when it is set.
    Kiv::Ptr< Kiv::Entity > counterDir() const { return counterDir_; }
    virtual void counterDirIs( Kiv::Ptr< Kiv::Entity > const & dir ) { counterDir_ = dir; }
-   // Where it is to be found; when empty, in its usual place.
+   // The path at which it is looked up; if empty, that is the usual place.
    Kiv::String8 counterDirPath() const { return counterDirPath_; }
    virtual void counterDirPathIs( Kiv::String8 );
 
@@ -41,7 +41,7 @@ public:
    static Kiv::TypeInfo const typeInfo;
 };
 
-// Of states that only this process knows.
+// Of IntfStatusLocal.
 class IntfStatusLocalDirBase : public Kiv::EntityType< IntfStatusLocalDirBase, Kiv::Entity > {
 public:
    explicit IntfStatusLocalDirBase( Kiv::Name name ) : EntityType( name ) {}

@@ -18,7 +18,7 @@ public:
    EthAddr( Kiv::String8 const & text );
 
    U8 byte( U8 index ) const { return bytes[ index ]; }
-   // The same address among those of eight bytes: ff:fe stands in its middle.
+   // The same address with eight bytes: ff:fe is inserted in the middle.
    Eui64 eui64() const;
 
    friend constexpr bool operator==( EthAddr const & a, EthAddr const & b ) {

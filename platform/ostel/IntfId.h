@@ -1,6 +1,6 @@
-// Identifiers of interfaces: one 64-bit word made from the interface's name, cheap to copy and to
-// compare. A name is a kind, its numbers separated by "/", and for a sub-interface "." and its
-// number: "Ethernet3/1", "Ethernet3.7", "Unconnected5", "Management1", "Internal1/4".
+// Identifiers of interfaces: the interface's name as one 64-bit word, cheap to copy and to compare.
+// A name is a kind, numbers separated by "/", and for a sub-interface "." and its number:
+// "Ethernet3/1", "Ethernet3.7", "Unconnected5", "Management1", "Internal1/4".
 #pragma once
 
 #include <kiv/ValueClass.h>
@@ -22,13 +22,13 @@ public:
    static constexpr U64 emptyIntfId() { return 0xffffffff; }
    static Kiv::String8 defaultAttribute() { return "stringValue"; }
 
-   // A range error, and no change, for a text that is no interface's name.
+   // Throws a range error, and changes nothing, if the text is not the name of an interface.
    void handleInitialized( Kiv::String8 const & name );
-   // The name; of a number that no name gives, its digits.
+   // The name; the number's digits if no name has that number.
    Kiv::String8 stringValue() const;
    Kiv::String8 shortName() const; // as "Et3/1"
 
-   // Spreads also what differs in one part only, as "Ethernet1/1" and "Ethernet2/1".
+   // Also spreads names that differ in one number only, like "Ethernet1/1" and "Ethernet2/1".
    U32 hash() const { return static_cast< U32 >( intfId * 0x9e3779b97f4a7c15 >> 32 ); }
 
    constexpr bool operator!() const { return intfId == emptyIntfId(); }
@@ -48,9 +48,9 @@ inline void write( Kiv::NboAttrLog::Out & out, IntfId id ) { write( out, id.intf
 inline void read( Kiv::NboAttrLog::In & in, IntfId & id ) { id.intfId = in.nextU64(); }
 using Kiv::valueToStrep, Kiv::operator<<, Kiv::NboAttrLog::operator<<;
 
-// Takes identifiers apart. Part 0 is the upper half of the word: the number of a sub-interface, 0
+// The parts of identifiers. Part 0 is the upper half of the word: the number of a sub-interface, 0
 // for none, or the port of an internal interface. Parts 1 to 3 are the other numbers of the name,
-// the last of them first; a part that is not there reads as 0. The lower half of the word holds
+// the last of them first; a part that does not exist reads 0. The lower half of the word has
 //
 //    kind (3 bits), sub-type (1), count of parts 1 to 3 (2), those parts (26, shared evenly)
 class GenericIntfId : public Kiv::ValueClass< GenericIntfId, kivInitOstel, IntfId > {
@@ -72,10 +72,10 @@ public:
       unsigned width = widths[ numbers( id ) ];
       return id.intfId >> ( index - 1 ) * width & ( ( 1u << width ) - 1 );
    }
-   // The part must be there, and the number fit; else a range error.
+   // Throws a range error if there is no such part, or the number is too large for it.
    static IntfId partIs( IntfId, U8 index, U32 part );
 
-   // How many of parts 1 to 3 there are, and by that the bits of each.
+   // How many of parts 1 to 3 there are, and how many bits each has then.
    static constexpr U8 numbers( IntfId id ) { return id.intfId >> 26 & 3; }
    static constexpr U8 widths[] = { 0, 16, 13, 8 };
 

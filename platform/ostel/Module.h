@@ -1,4 +1,4 @@
-// Describes the network types to the type registry.
+// Registers the network types.
 #pragma once
 
 void kivInitOstel();

@@ -17,7 +17,7 @@ namespace {
 
 Kiv::TraceHandle const trace( "CounterMemory", 0 );
 
-// Sizes may come from a peer: all segments together leave enough addresses for everything else.
+// Sizes may come from another process: all segments together leave enough addresses free.
 constexpr U64 addressLimit = sizeof( void * ) > 4 ? 1ull << 44 : 1ull << 29;
 std::atomic< U64 > addressesUsed = 0;
 
@@ -60,7 +60,8 @@ bool Segment::open( bool toWrite ) {
    bool const isWhole =
       file_ >= 0 && !isLost_ && !fstat( file_, &now ) && static_cast< U64 >( now.st_size ) == size_;
    if( isWhole && now.st_nlink && ( isWritable_ || !toWrite ) ) return true;
-   // Who only reads goes on with a removed segment until there is a new one: so may its writer.
+   // Readers go on with a removed segment until there is a new one: its writer may still use it,
+   // too.
    return attach( toWrite ) || ( isWhole && !toWrite );
 }
 
@@ -82,7 +83,7 @@ bool Segment::reserveAddresses() {
 }
 
 bool Segment::attach( bool toWrite ) {
-   // Whatever has the name, opening it does not wait.
+   // Opening does not block, whatever has the name.
    int const flags = ( toWrite ? O_RDWR : O_RDONLY ) | O_NONBLOCK;
    int file = shm_open( name_.c_str(), flags, 0 );
    if( file < 0 && errno == ENOENT && toWrite && reserveAddresses() )
@@ -93,7 +94,7 @@ bool Segment::attach( bool toWrite ) {
       return false;
    }
 
-   // It is complete as soon as it has its size; who finds it without gives it the same size.
+   // It is complete as soon as it has its size. A process that finds it without sets the same size.
    struct stat found {};
    bool const isNew = !fstat( file, &found ) && S_ISREG( found.st_mode ) && !found.st_size;
    bool const isOther = !isNew && static_cast< U64 >( found.st_size ) != size_;
@@ -155,7 +156,7 @@ void Segment::handleBusError( int signal, siginfo_t * info, void * context ) {
    errno = error;
    if( segment ) return;
 
-   // somebody else's
+   // not at a segment
    if( previousAction.sa_flags & SA_SIGINFO ) {
       previousAction.sa_sigaction( signal, info, context );
    } else if( previousAction.sa_handler != SIG_DFL && previousAction.sa_handler != SIG_IGN ) {

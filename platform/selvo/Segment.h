@@ -1,6 +1,6 @@
 // Memory that processes share under a name: POSIX shared memory of a fixed size, all zeros at
-// first. It outlives its processes until somebody removes it. Nothing that happens to it, not even
-// another process that cuts it short, stops who uses it: it then reads as zeros.
+// first. It outlives the processes until it is removed. If another process truncates it, this one
+// goes on: the memory then reads as zeros.
 #pragma once
 
 #include <kiv/Types.h>
@@ -12,7 +12,7 @@
 
 namespace Selvo {
 
-// A number in shared memory. Nobody reads it half-written.
+// A number in shared memory, which is read and written atomically.
 inline std::atomic_ref< U32 > sharedWord( char * at ) {
    return std::atomic_ref( *reinterpret_cast< U32 * >( at ) );
 }
@@ -24,18 +24,18 @@ public:
    Segment( Segment const & ) = delete;
    Segment & operator=( Segment const & ) = delete;
 
-   // Finds the memory that the name stands for now; who is to write makes it if need be. False when
-   // that is impossible, not permitted, or when something else has the name.
+   // Attaches the memory that has the name now; to write, it is made if it does not exist. False if
+   // that is impossible or not permitted, or if something else has the name.
    bool open( bool toWrite );
-   // Traces why what is written is lost: each cause once, until there is other memory.
+   // Traces why written values are lost: each cause once, until other memory is attached.
    void traceLoss( std::string const & cause );
-   // Moves when the data are those of another memory than before.
+   // Changes whenever other memory is attached.
    U32 version() const { return version_; }
    bool isWritable() const { return isWritable_; }
 
-   // The same for life once it has been open.
+   // Stays the same after the first successful open().
    char * data() const { return data_; }
-   // Makes sure that a range can be written, however full the machine is by then.
+   // Allocates a range, so that writing it cannot fail later for lack of memory.
    bool reserve( U64 offset, U64 size );
 
 private:

@@ -24,8 +24,8 @@ constexpr U32 headSize = 64, recordStride = ShmemMan::maxSize + 24, keySize = 12
 
 std::atomic< U32 > process = 1; // differs between a process and its children
 
-// What a manager is made from can come from a peer: the name stays behind the prefix, and no two
-// managers share one. Empty for what cannot be.
+// The arguments can come from another process: they cannot change the prefix, and different
+// arguments give different names. Empty if the arguments are not valid.
 std::string segmentName( std::string_view name, std::string_view baseName, U32 maxCounters ) {
    std::string const segment = "EthIntf:" + std::string( baseName ) + ':' +
                                std::to_string( maxCounters ) + ':' + std::string( name );
@@ -47,8 +47,9 @@ public:
    }
    explicit operator bool() const { return size_; }
 
-   // Whether it stands at the place, or now does. Each word is set once. So one of several keys
-   // gets the place, and who dies leaves what the next one with that key completes.
+   // Whether the place has this key, or with "add" has it now. Each word is set once: so only one
+   // of several keys gets the place, and what a dying process leaves is completed with the same
+   // key.
    bool isAt( char * place, bool add ) const {
       for( U32 i = 0; i < size_; ++i ) {
          auto word = sharedWord( place + 4 * i );
@@ -75,7 +76,7 @@ ShmemMan::ShmemMan( Name name, String8 baseName, U32 maxCounters )
                headSize + U64( maxCounters ) * ( recordStride + keySize ) ) {
    [[maybe_unused]] static int const once = pthread_atfork( nullptr, nullptr, [] {
       ++process;
-      treeHasChanged(); // nobody writes before the manager has been asked
+      treeHasChanged(); // counters look up their records again
    } );
 }
 
@@ -108,7 +109,7 @@ bool ShmemMan::isCurrent() {
    return open( segment_.isWritable() ) && segment_.version() == version;
 }
 
-// The keys stand at their hash or, if that is taken, at the next free place.
+// A key is at the place of its hash or, if that is taken, at the next free one.
 U64 ShmemMan::counterAddr( String8 key, U32 size, bool readFlag ) {
    Key const wanted( key );
    if( !readFlag && !wanted )

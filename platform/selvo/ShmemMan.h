@@ -8,11 +8,11 @@ void kivInitSelvo();
 
 namespace Selvo {
 
-// Managers made alike, in whatever process, give the same records. They are in the shared memory
-// "/EthIntf:<baseName>:<maxCounters>:<name>", where records stay until somebody removes it.
+// Managers made from the same arguments have the same records, in all processes. The records are in
+// the shared memory "/EthIntf:<baseName>:<maxCounters>:<name>" until that is removed.
 //
-// There is no lock, so nobody can leave one behind: adding a record is a series of steps that the
-// next one who wants it completes.
+// There is no lock that a process could leave behind: if one dies while it adds a record, the next
+// one that needs the record completes it.
 class ShmemMan : public Kiv::EntityType< ShmemMan, Kiv::Entity > {
 public:
    static constexpr U32 maxSize = 1320; // of a record
@@ -22,19 +22,20 @@ public:
    Kiv::String8 baseName() const { return baseName_; }
    U32 maxCounters() const { return maxCounters_; }
 
-   // The address of the key's record, at first all zeros, or 0 when there is none to give. Only who
-   // is to write makes a record. The address can be read for as long as the manager lives; it is
-   // the key's while the tree stays as it is and isCurrent() says so.
+   // The address of the key's record, or 0 if there is none. A new record is all zeros; it is made
+   // only if readFlag is false. The address can be read as long as the manager exists. It is that
+   // of the key as long as Entity::treeVersion() is the same and isCurrent() returns true.
    U64 counterAddr( Kiv::String8 key, U32 size, bool readFlag );
    // A record begins with its generation.
    void shmemGenIdIs( Kiv::String8 key, U32 size, U32 genId );
 
-   // To be asked at each use of a kept address. Every eighth of a second it looks whether the
-   // shared memory has been replaced; doubt() has it look at the next use.
+   // To be called at each use of a kept address. Every eighth of a second it checks whether the
+   // shared memory has been replaced; after doubt() it does so at the next call.
    bool isCurrent();
    void doubt() { lookedAt_ = 0; }
    bool isWritable() const { return segment_.isWritable(); }
-   // Makes this manager the record's writer. True if another was: it may have died half-way.
+   // Makes this manager the record's writer. True if another one was: its last write may be
+   // incomplete.
    bool takeOver( U64 address ) const {
       auto writer = sharedWord( recordAt( address ) + maxSize );
       if( writer.load( std::memory_order_relaxed ) == writer_ ) return false;

@@ -13,7 +13,7 @@ public:
    static constexpr std::string_view argumentName = "value";
 
    constexpr MaybeU63() = default;
-   // A number that does not fit leaves it without a value.
+   // Has no value if the number is 2^63 or more.
    constexpr MaybeU63( U64 number ) : word( number ) {}
    static constexpr MaybeU63 none() { return noValue; }
 
@@ -27,7 +27,7 @@ public:
       return a.word == b.word || !( a.hasValue() || b.hasValue() );
    }
 
-   U64 word = 0; // as it travels; without a value only the top bit counts
+   U64 word = 0; // as it is sent; without a value only the top bit matters
 
 private:
    static constexpr U64 noValue = 1ull << 63;

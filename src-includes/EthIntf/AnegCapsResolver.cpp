@@ -1,4 +1,4 @@
-// What the PHY and the transceiver of a port agree on.
+// What both the PHY and the transceiver of a port can negotiate.
 #include <AnegCapsResolver.h>
 #include <kiv/Trace.h>
 

@@ -1,6 +1,6 @@
-// Finds the counter of a port. The states and the counters of interfaces hang below a common root:
+// Finds the counter of a port. The states and the counters of interfaces are below a common root:
 // for the states in A/<kind>/<directory> the counters are in counter/<kind>/<directory>, unless the
-// state directory says otherwise. Those of physical ports are spread over slices.
+// state directory has a counterDirPath. Those of physical ports are spread over slices.
 #include "CounterTrace.h"
 
 #include <EthIntf/Counter.h>
@@ -22,8 +22,8 @@ template< class... Part > void trace( int level, Part const &... parts ) {
    _defaultTraceHandle()( level, "counterCommon", parts... );
 }
 
-// Whether something that was kept still counts: neither it nor what it is in has been taken out of
-// its place in the tree. What never had a place was set by a program, and counts too.
+// Whether a kept entity is still valid: neither it nor one above it has been removed from its
+// parent. One that never had a parent was set by a program, and is valid, too.
 bool isInPlace( Ptr< Entity const > top ) {
    while( top && top->parent() ) top = top->parent();
    return top && !top->parentAttrId();
@@ -76,7 +76,7 @@ IntfCounterDirBase * findInSlices( IntfStatusDirBase const & dir, Ostel::IntfId 
    return nullptr;
 }
 
-// A sub-interface has no Ethernet counter, but whoever reads its counters relies on the table.
+// A sub-interface has no Ethernet counter, but programs that read its counters need the table.
 void findSubIntfTable( IntfStatusDirBase & dir ) {
    if( isInPlace( dir.counterDir() ) ) return;
    if( dir.counterDirPath().empty() ) {

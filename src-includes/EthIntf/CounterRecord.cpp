@@ -1,4 +1,4 @@
-// Where a counter has its values: it finds its record, and reads and writes it.
+// Finds the record of a counter, and reads and writes its values there.
 #include "CounterRecord.h"
 
 #include <EthIntf/CounterDirs.h>
@@ -21,7 +21,7 @@ U32 generationAt( U64 address ) {
    return Selvo::sharedWord( Selvo::ShmemMan::recordAt( address ) );
 }
 
-// What a counter's place in the tree must be like to find the record.
+// The entity's parent, which must be a D for the record to be found.
 template< class D >
 Ptr< D > above( Kiv::Entity const & entity, EthIntfCounter const & counter, char const * missing,
                 char const * wrong, char const * condition ) {
@@ -38,8 +38,7 @@ Ptr< D > above( Kiv::Entity const & entity, EthIntfCounter const & counter, char
    return dir;
 }
 
-// Whoever writes after another completes what that one may have left half-done. False if this
-// manager was the last to write here.
+// Completes a write that the last writer may have left incomplete. False if that was this manager.
 bool takeOver( Selvo::ShmemMan const & manager, U64 address ) {
    if( !manager.takeOver( address ) ) return false;
    char * const record = manager.recordAt( address );
@@ -74,14 +73,14 @@ U64 EthIntfCounter::counterAddr( bool readFlag ) const {
          return 0;
       }
    }
-   // Observers that hear of the generation may change the tree, or let go of it.
+   // Observers of the generation may change the tree, or release this.
    Ptr const self = references() ? this : nullptr;
    while( findRecord( readFlag ) )
       if( hasRecord() ) return shmemAddr_;
    return 0;
 }
 
-// False if there is none. What it finds counts only while hasRecord() says so.
+// False if there is none. The record is valid only while hasRecord() returns true.
 bool EthIntfCounter::findRecord( bool readFlag ) const {
    Ptr const dir =
       above< EthIntfCounterDir >( *this, *this, " counter is orphaned! Counter path: ",
@@ -103,7 +102,7 @@ bool EthIntfCounter::findRecord( bool readFlag ) const {
    U32 const generation = generationAt( address );
    bool const isOwn = generation && generation == counterGenId_;
    if( !isOwn && readFlag ) return false;
-   // What this process has written for a counter that is gone is not the new one's.
+   // What this process has written for a removed counter does not belong to the new one.
    bool const isNew = !isOwn && !shmemAddr_;
    if( !readFlag && !takeOver( *manager, address ) && isNew )
       Record::writeValue( manager->recordAt( address ), std::array< char, Record::bankSize >(), 0 );

@@ -1,7 +1,7 @@
 // The record of a counter in shared memory, which one process writes while others read it: a
 // generation, a sequence word, and two banks that each hold all values. The lowest bit of the
-// sequence word tells which bank to read. Whoever writes changes the other one first, then moves
-// the word, then changes the first one as well: wherever it stops, one bank is whole.
+// sequence word selects the bank to read. A write changes the other bank first, then increments the
+// word, then changes the first bank as well: wherever it is interrupted, one bank is whole.
 #pragma once
 
 #include "CounterTrace.h"
@@ -23,7 +23,7 @@ inline char * bank( char * record, U32 sequence ) {
    return record + banksAt + ( sequence & 1 ) * bankSize;
 }
 
-// Values go word by word, in an order that every process sees. Their bytes are the same whatever
+// Values are copied word by word, in an order that every process sees. Their bytes do not depend on
 // the size of a word.
 struct Load {
    template< class Word > static void word( char * record, char * value ) {
@@ -56,7 +56,7 @@ template< class V > auto * bytesOf( V & value ) {
 template< class Copy, class V > void copyValue( char * record, V & value ) {
    copyBytes< Copy, sizeof( V ) >( record, bytesOf( value ) );
 }
-// Of the counts by priority nothing but the counts, which stand half-way between two large words.
+// Of the counts by priority only the counts are copied. They begin in the middle of a large word.
 template< class Copy, class V >
    requires std::same_as< V const, EthStatistics const >
 void copyValue( char * record, V & value ) {
@@ -73,7 +73,7 @@ void copyValue( char * record, V & value ) {
    }
 }
 
-// Readers see the whole value, or what was there before.
+// Readers get the whole new value or the whole old one.
 template< class V > void writeValue( char * record, V const & value, U32 offset ) {
    auto const sequence = Selvo::sharedWord( record + sequenceAt );
    U32 const now = sequence.load( std::memory_order_relaxed );
@@ -82,7 +82,7 @@ template< class V > void writeValue( char * record, V const & value, U32 offset 
    copyValue< Store >( bank( record, now ) + offset, value );
 }
 
-// For the next writer after one that may have died half-way.
+// To be called by the next writer after one that may have died during a write.
 template< class V > void repair( char * record, U32 offset ) {
    U32 const sequence = Selvo::sharedWord( record + sequenceAt );
    V value;
@@ -105,7 +105,7 @@ namespace Yem {
 
 namespace Record = Interface::CounterRecord;
 
-// Reads the value at that offset in a bank; a new one if the counter has no record.
+// Reads the value at that offset in a bank; zeros if the counter has no record.
 template< class R, class T > R shmemCounterVal( T const * counter, U32 offset ) {
    auto trace = [ & ]( auto... what ) {
       Record::trace( "shmemCounterVal",

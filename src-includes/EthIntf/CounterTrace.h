@@ -1,4 +1,4 @@
-// Where the counters, their lookup and the default link mode report what they do.
+// Trace lines of the counters, their lookup and the default link mode.
 #pragma once
 
 #include <kiv/Entity.h>
@@ -6,7 +6,7 @@
 
 namespace Interface {
 
-// Inlined, because each access to a counter asks several times whether somebody listens.
+// Inlined, because each access to a counter checks the level several times.
 [[gnu::always_inline]] inline Kiv::TraceHandle const & _defaultTraceHandle() {
    static Kiv::TraceHandle const handle( "Counter" );
    return handle;

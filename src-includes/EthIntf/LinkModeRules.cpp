@@ -1,4 +1,4 @@
-// What link modes a port can run in, and which one it takes by itself.
+// The link modes that a port can run in, and its default.
 #include <EthIntf/CounterTrace.h>
 #include <EthIntf/EthPhyIntfConfig.h>
 #include <EthIntf/EthPhyIntfStatus.h>

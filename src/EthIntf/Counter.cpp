@@ -14,7 +14,7 @@ constexpr Rows baseRows{ withStatistics< B >(
    stored< &B::ethStatistics, &B::ethStatisticsIs, &B::NotifieeConst::onEthStatistics >( 386 ) ) };
 
 using X = EthIntfCounter;
-// What is in the record: inherited attributes no longer travel on attribute logs.
+// What is in the record: these inherited attributes are not replicated.
 constexpr Attribute::Kind inRecord{ 0x20043, 0x400, 0 };
 constexpr Rows rows{ withStatistics< X >(
    StatisticsFields(), delegated< &X::statistics, &X::statisticsIs >( 258 ).with( inRecord ),

@@ -10,7 +10,7 @@ using Mode = XcvrModeConfig;
 using Global = EthPhyIntfGlobalDefaultConfigDir;
 using Defaults = EthPhyIntfDefaultConfigDir;
 
-// Reflective callers set it by its text, and it is not logged.
+// By name it is set as a text, with globalModeStr. It is not replicated.
 constexpr Attribute globalMode = [] {
    Attribute row =
       stored< &Mode::globalMode, &Mode::globalModeIs, &Mode::NotifieeConst::onGlobalMode >( 261 )

@@ -9,7 +9,7 @@ namespace {
 
 using X = EthPhyIntfStatus;
 using N = X::NotifieeConst;
-// The base's counter, as this type sees it: reading it also finds it.
+// The base's counter with the type that it has here. Reading it also looks it up.
 constexpr Attribute counterRow{ .name = "counter",
                                 .kind = AttributeKind::computed,
                                 .type = &EthIntfCounter::typeInfo,

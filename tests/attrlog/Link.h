@@ -21,7 +21,7 @@ struct SeenRecord {
    bool isControl() const {
       using namespace Control;
       return entity == orphanId || attribute == ended || attribute == syncMode ||
-             attribute == marker || attribute == due || attribute == later || attribute == kept;
+             attribute == marker || attribute == due || attribute == later || attribute == noReply;
    }
 };
 

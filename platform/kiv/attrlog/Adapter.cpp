@@ -54,8 +54,8 @@ void Adapter::notificationFlagsIs( U32 flags ) {
    } );
 }
 
-void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool answer ) {
-   receiver_.handle( id, in, answer );
+void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool reject ) {
+   receiver_.handle( id, in, reject );
 }
 
 void Adapter::changed( Entity &, Attribute const & attribute, void const * key ) {
@@ -87,7 +87,7 @@ void Adapter::confirm( Item const & item ) const {
          other->standing_.state == Standing::expected || other->receiver_.transferRoot();
       if( other == this || !isOlderComing ) continue;
       other->receiver_.keep( item );
-      other->sender_.due( item );
+      other->sender_.markDue( item );
    }
 }
 

@@ -1,5 +1,6 @@
-// An entity on one stream: observes it like any other observer, so that its changes are sent, and
-// applies through the entity's own operations what the peer sends.
+// An entity on one stream: an observer that sends the entity's changes, and applies through the
+// entity's own operations what the peer sends. This folder calls the class Adapter. Demuxer.h tells
+// how a change and a whole state travel.
 //
 // The contract: between two moments at which both directions are drained, one side writes a given
 // attribute or collection, and who removes entities also changes the references to them. Then, in
@@ -8,11 +9,9 @@
 // echoed. Where an entity's own operation makes something else of a value that arrives, or refuses
 // it, the other side gets what is kept.
 //
-// Looking a member up, which makes it, is free to both sides: they have the same one then, each its
-// own object. And if both write all the same, they agree in the end: the side that offers an entity
-// takes what comes, while a copy keeps what it has changed until the other side has read that.
-//
-// Demuxer.h tells how a change and a whole state travel.
+// Both sides may look up the same member, which makes it: it is one entity then, with an object at
+// each side. If both write the same attribute, the copy's value wins: the side that offers the
+// entity applies what arrives, while a copy ignores it until the other side has read its change.
 #pragma once
 
 #include <kiv/attrlog/Receiver.h>
@@ -28,14 +27,14 @@ namespace NboAttrLog {
 // How an entity stands on a stream. Only the roster changes it.
 struct Standing {
    enum State : U8 {
-      absent, // the peer does not know it, or has made it its own
+      absent, // not there, or no more
       expected, // the peer is about to offer it: it is the copy from before
       copy, // the peer offers it, or what owns it
       offered // this end does
    } state = absent;
-   EntityId id = noId; // while it is a copy or offered
-   // What both ends have made has two identifiers until one of them ends. This end writes the
-   // first, and reads both.
+   EntityId id = noId; // of a copy, and of what is offered
+   // A member that both ends have made has an identifier of each. This end writes the first, and
+   // accepts both.
    EntityId secondId = noId;
 
    bool isCopy() const { return state == copy || state == expected; }
@@ -47,8 +46,8 @@ struct Standing {
 class Entity::KivNboAttrLogSa final : public PtrInterface::NotifieeConst {
 public:
    enum Flag : U32 {
-      readOnly = 0x4, // what is changed here is not sent, but set back to what the peer has
-      readOnlyProxy = 0x8, // the same for what the peer changes
+      readOnly = 0x4, // changes here are not sent, and the peer's value is restored
+      readOnlyProxy = 0x8, // the peer's changes are refused, and the value here is sent back
       held = 0x20 | 0x100, // either: nothing is sent
       ignoring = 0x2000, // notifications are ignored
       onDemand = 0x100000, // sends at once whenever there is room; else in turn with the others
@@ -68,13 +67,11 @@ public:
    // What has changed while output was off follows when it is on again.
    void notificationFlagsIs( U32 );
    NboAttrLog::EntityId entityId() const { return standing_.id; }
-   // Whether something is due to be sent. What waits for an entity that is not on the stream is
-   // not.
+   // Whether something is to be sent as soon as there is room.
    bool hasDirtyAttributes() const { return sender_.isDue() && !isMuted(); }
 
-   // Applies a record of that attribute; with "answer", applies nothing and sends what the entity
-   // holds instead.
-   void handleAttrDeserialization( AttributeId, NboAttrLog::In &, bool answer = false );
+   // Applies a record of that attribute. With "reject", does not, but sends what the entity holds.
+   void handleAttrDeserialization( AttributeId, NboAttrLog::In &, bool reject = false );
 
    // --- for the classes of this folder
 
@@ -93,16 +90,16 @@ public:
    bool isMuted() const { return flags_ & held || !( flags_ & outputEnabled ); }
    void inheritFlags( KivNboAttrLogSa const & owner );
 
-   // Calls the function with all that the entity owns,
+   // Calls the function with each entity that this one owns.
    static void eachOwned( Entity const &, std::function< void( Entity & ) > const & );
-   // and with the adapters of that.
+   // Calls the function with the adapter of each.
    void eachMember( std::function< void( KivNboAttrLogSa & ) > const & ) const;
-   // This stream has brought what the entity has already, so no observer is called. But another
-   // stream on which older state is on its way has to know.
+   // The peer has sent what the entity has already. No observer is called, so this notes the value
+   // as current for other streams on which older state is on its way.
    void confirm( NboAttrLog::Item const & ) const;
-   // The entity has left the stream,
+   // The entity has left the stream.
    void reset();
-   // or ended.
+   // The entity has ended, or the connection has.
    void detach();
 
 private:

@@ -33,7 +33,7 @@ Demuxer::~Demuxer() {
    if( socket_ >= 0 ) ::close( socket_ );
 }
 
-// The peer has gone. The socket stays until the program has been told.
+// The peer has gone. The socket stays until handleReadable() returns that.
 void Demuxer::close() {
    if( std::exchange( isClosed_, true ) ) return;
    out_->demuxerDel();
@@ -70,12 +70,12 @@ void Demuxer::takeUp( Ptr< Entity > const & copy ) {
 // --- sending
 
 bool Demuxer::outputPending() const {
-   return !isClosed_ && !isDeaf_ && ( out_->buffer().size() || !schedule_.isEmpty() );
+   return !isClosed_ && !isBroken_ && ( out_->buffer().size() || !schedule_.isEmpty() );
 }
 
 void Demuxer::handleWritable() {
    Buffer & buffer = out_->buffer();
-   while( !isClosed_ && !isDeaf_ ) {
+   while( !isClosed_ && !isBroken_ ) {
       roster_.followReferences();
       schedule_.run();
       if( !buffer.size() ) return;
@@ -85,15 +85,15 @@ void Demuxer::handleWritable() {
          return;
       else if( errno != EINTR ) {
          // What the peer has sent before can still be read, then its end.
-         isDeaf_ = true;
+         isBroken_ = true;
          ::shutdown( socket_, SHUT_RDWR );
       }
    }
 }
 
-void Demuxer::writeRead() {
-   owesRead_ = false;
-   toldRead_ = read_;
+void Demuxer::writeAcknowledgement() {
+   owesAcknowledgement_ = false;
+   acknowledged_ = read_;
    Record record( *out_, orphanId, Control::read );
    write( *out_, read_ );
    record.commit();
@@ -106,7 +106,7 @@ void Demuxer::noteError() {
 }
 
 bool Demuxer::handleReadable() {
-   if( isReading_ ) return true; // an observer asks; the call that has told it goes on reading
+   if( isReading_ ) return true; // within an observer: the outer call goes on reading
    Ptr< Demuxer > self = this;
    isReading_ = true;
    OnExit done{ [ this ] { isReading_ = false; } };
@@ -183,10 +183,10 @@ void Demuxer::handleFrame( std::string_view frame ) {
    if( attribute == Control::ended ) return roster_.endedAtPeer( id, !payload.rest().empty() );
    if( id == orphanId && handleOwn( attribute, payload ) ) return;
    if( Ptr adapter = roster_.adapter( id ); adapter && adapter->notifier() ) {
-      owesRead_ |= !adapter->standing().isCopy();
+      owesAcknowledgement_ |= !adapter->standing().isCopy();
       adapter->handleAttrDeserialization( attribute, payload );
-      // A peer keeps note of what has not been read, so it is told in any case.
-      if( owesRead_ && read_ - toldRead_ > 1 << 12 ) writeRead();
+      // The peer keeps a note of each change until then, so this must not wait for ever.
+      if( owesAcknowledgement_ && read_ - acknowledged_ > 1 << 12 ) writeAcknowledgement();
    } else if( !roster_.isPassedOver( id ) && roster_.isNew( announced ) ) {
       roster_.refuse( announced ); // its owner has just ended here, and so has it
    }
@@ -229,7 +229,7 @@ void Demuxer::handleOrphan( In & in ) {
    if( !isBase ) arguments.needEnd();
    if( arguments.lacksEntity() ) return roster_.refuse( id ); // it would be made without
 
-   Ptr< Entity > const copy = roster_.takeUp( *announced );
+   Ptr< Entity > const copy = roster_.copyFor( *announced );
    Adapter & adapter = roster_.adapterOf( copy ? *copy : *announced );
    adapter.receiver().knowsBaseOnlyIs( isBase );
    roster_.bind( adapter, id, Standing::copy );

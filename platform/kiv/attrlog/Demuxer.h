@@ -4,24 +4,25 @@
 //
 // How it works inside:
 //
-// Each entity on the stream has an adapter (Adapter.h), which observes it. The adapter's Sender
-// knows what the peer does not have yet; its Receiver applies what arrives. What is written next is
-// up to the Schedule, and which entity an identifier stands for, to the Roster.
+// Each entity on the stream has an Adapter, which observes it. The adapter's Sender notes what the
+// peer does not have yet, and writes it; its Receiver applies what arrives. The Schedule decides
+// what is written next. The Roster maps identifiers to entities.
 //
 // A change. A setter notifies the adapter, and the sender writes a record with the new value: at
-// once, if there is room and nothing is due before, else in a later pass. A pass writes the latest
-// value of all that is due. At the other end the receiver calls the same setter. The notification
-// that this causes is recognised, and goes back to nobody.
+// once, if there is room and nothing is due before. Else the attribute is marked as due, and the
+// schedule gives the adapter a pass, which writes the latest value of all that is due. At the other
+// end the receiver calls the same setter. Its notification reaches the adapter there, too, but is
+// not sent back on this connection.
 //
-// An entity gets on the stream by a record that names its type, its constructor arguments and its
-// identifier. For a member, that is a record of its owner's collection. What such a record or a
-// reference has to name is announced first; the record waits for that.
+// An entity gets on the stream by a record with its type, its constructor arguments and its
+// identifier. For a member, that is a record of its owner's collection. A reference is sent when
+// its target is on the stream; other attributes do not wait for that.
 //
-// A whole state. mount() schedules a pass that announces the entity and sends "mounted", then each
-// attribute, members with theirs included. What these refer to follows behind the passes that are
-// due by then. When all this has been written comes "complete". The other end calls onEntity at
-// "mounted". If it has an older copy, it notes what that holds, strikes off what arrives or is
-// changed there meanwhile, and at "complete" sets back what is left. Then it calls onComplete.
+// A whole state. mount() schedules a pass that announces the entity and writes "mounted", then each
+// attribute, and the members with theirs. What these refer to is announced behind that, with its
+// own state. When all this has been written, "complete" is. The other end calls onEntity at
+// "mounted" and onComplete at "complete". If it has a copy from before, it notes what that holds,
+// takes off the list what arrives or is changed there meanwhile, and resets the rest at "complete".
 #pragma once
 
 #include <kiv/attrlog/Roster.h>
@@ -33,7 +34,7 @@ class TraceHandle;
 
 namespace Kiv::NboAttrLog {
 
-// What cannot be sent is told there; level 0 is on from the start.
+// What cannot be sent is traced there, at level 0, which is on from the start.
 extern TraceHandle const trace;
 
 class Demuxer : public PtrInterface {
@@ -41,33 +42,33 @@ public:
    // Owns the socket from now on, makes it non-blocking, and keeps it from child processes.
    explicit Demuxer( int socket, String8 peerName = {} );
 
-   // Readable as soon as the peer has closed, and -1 once handleReadable() has said so.
+   // Readable when the peer has closed, too; -1 once handleReadable() has returned false.
    int socket() const { return socket_; }
    String8 peerName() const { return peerName_; }
    Ptr< Out > const & out() const { return out_; }
 
-   // Offers an entity to the peer, with all that it owns and refers to, whoever owns that; its
-   // adapter, or null when the connection has gone. Who offers an entity keeps it alive.
+   // Offers an entity to the peer, with all that it owns and refers to, whoever owns that. The
+   // caller must keep it alive. Returns its adapter, or null when the connection has gone.
    Ptr< Adapter > mount( Ptr< Entity > const & );
    // Takes it off the stream again, with all that it owns. The peer keeps what it has, as its own.
    void unmount( Ptr< Entity > const & );
 
-   // Called with each entity that the peer mounts, as it was made: its state follows. It lives at
-   // least as long as the peer's own.
+   // Called with each entity that the peer mounts, before its state arrives. It lives at least as
+   // long as the peer's own.
    std::function< void( Ptr< Entity > const & ) > onEntity;
-   // Called when all has arrived that the entity held, with all that it owns and refers to: nothing
-   // older is on its way.
+   // Called when all its state is there, with all that it owns and refers to.
    std::function< void( Ptr< Entity > const & ) > onComplete;
 
-   // Hands over a copy that an earlier connection has left behind, with all that it owns. When the
-   // peer offers an entity of the same type, made from the same arguments, that is this one again:
-   // it takes on the peer's state, and its observers are called for what differs. What is changed
-   // from now on counts, but for members that the peer has no more. What the copy refers to and
-   // nobody owns is another object afterwards, unless it is handed over, too.
+   // Hands over a copy from an earlier connection, with all that it owns: before anything is read
+   // from this one. When the peer offers an entity of the same type, made from the same arguments,
+   // the copy is used for it: it gets the peer's state, and its observers are called for what
+   // differs. What is changed in it from now on is sent, but for members that the peer has removed.
+   // What it refers to and nobody owns is replaced by a new object, unless that is handed over,
+   // too.
    void takeUp( Ptr< Entity > const & );
 
-   // Reads and applies what has arrived; false when the peer has closed. One bad record does not
-   // keep the others back: all are handled, then the first error is raised.
+   // Reads and applies what has arrived. Returns false when the peer has closed. A bad record does
+   // not keep back the others: all are handled, then the first error is thrown.
    bool handleReadable();
    // Sends what the socket takes.
    void handleWritable();
@@ -81,12 +82,12 @@ public:
 
    Roster & roster() { return roster_; }
    Schedule & schedule() { return schedule_; }
-   // Tells the peer how many of its records have been read, if some were changes of what is offered
-   // here.
-   void tellRead() {
-      if( owesRead_ ) writeRead();
+   // Writes how many of the peer's records have been read, if changes of what is offered here were
+   // among them.
+   void acknowledge() {
+      if( owesAcknowledgement_ ) writeAcknowledgement();
    }
-   // handleReadable() raises the error that is being handled, unless there was one before.
+   // Has handleReadable() throw the exception that is being handled, unless there was one before.
    void noteError();
 
 protected:
@@ -98,7 +99,7 @@ private:
    void handleFrame( std::string_view frame );
    bool handleOwn( AttributeId, In & );
    void handleOrphan( In & );
-   void writeRead();
+   void writeAcknowledgement();
 
    int socket_;
    String8 const peerName_;
@@ -109,14 +110,14 @@ private:
    Buffer in_;
    U64 skip_ = 0; // what is still to come of an oversized frame
    bool isReading_ = false;
-   bool isDeaf_ = false; // the peer takes nothing more
+   bool isBroken_ = false; // nothing more can be sent
    bool isClosed_ = false;
    std::exception_ptr firstError_;
    U32 unknownEnums_ = 0;
 
    U64 read_ = 0; // records of the peer
-   U64 toldRead_ = 0; // of which it knows
-   bool owesRead_ = true; // at first, so that the peer knows that it will be told
+   U64 acknowledged_ = 0; // how many the peer has been told
+   bool owesAcknowledgement_ = true; // at first, so that the peer counts on it
 };
 
 } // namespace Kiv::NboAttrLog

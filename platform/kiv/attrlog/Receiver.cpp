@@ -37,7 +37,7 @@ Entity & memberIn( Attribute const & attribute, Ptr< Entity > const & entity ) {
 
 // --- records
 
-void Receiver::handle( AttributeId id, In & in, bool answer ) {
+void Receiver::handle( AttributeId id, In & in, bool reject ) {
    if( isActive_ ) throwInternalException( "entity reactor is already active" );
    Ptr< Adapter > self = &self_;
    Ptr< Entity > entity = self_.notifier();
@@ -47,7 +47,7 @@ void Receiver::handle( AttributeId id, In & in, bool answer ) {
    try {
       if( handleControl( id, in ) ) return;
       Arrival arrival{ in, id, in.rest().size() == maxPayload, in.rest().size() };
-      handleAttribute( arrival, answer );
+      handleAttribute( arrival, reject );
    } catch( InternalException const & ) {
       throw; // about the program, not the record
    } catch( Exception & e ) {
@@ -65,23 +65,23 @@ bool Receiver::handleControl( AttributeId id, In & in ) {
    else if( id == Control::marker ) applyMarker( in );
    else if( id == Control::due ) applyDue( in );
    else if( id == Control::later ) applyLater( in );
-   else if( id == Control::kept ) {
-      kept_ = in.nextint();
+   else if( id == Control::noReply ) {
+      noReplyTo_ = in.nextint();
       in.needEnd();
    } else return false;
    return true;
 }
 
-void Receiver::handleAttribute( Arrival & arrival, bool answer ) {
+void Receiver::handleAttribute( Arrival & arrival, bool reject ) {
    if( positive( arrival.id ) == Control::wrapped ) unwrap( arrival );
-   arrival.isFinal = kept_ == positive( arrival.id );
-   if( arrival.isFinal ) kept_ = 0;
+   arrival.wantsReply = noReplyTo_ != positive( arrival.id );
+   if( !arrival.wantsReply ) noReplyTo_ = 0;
    Place const p = placeOf( arrival.id );
    if( p == KivType::notLogged ) return;
    Attribute const & a = attribute( p );
    bool const removed = arrival.id < 0;
 
-   if( answer ) return self_.sender().due( itemIn( p, arrival.in, removed ) );
+   if( reject ) return self_.sender().markDue( itemIn( p, arrival.in, removed ) );
    if( a.owns() && !removed ) return applyOwnedMember( p, arrival );
    if( isReadOnly( a ) ) refuse( itemIn( p, arrival.in, removed ) );
 
@@ -154,7 +154,7 @@ void Receiver::refuse( Item const & item ) {
    if( attribute( item.place ).owns() )
       if( Entity * member = members( item.place ).entityAt( item.key ) )
          roster().leave( roster().adapterOf( *member ) );
-   self_.sender().setBack( item );
+   self_.sender().sendBack( item );
    throwReadOnly();
 }
 
@@ -185,16 +185,16 @@ void Receiver::applying( Item const & item, Arrival const * arrival, F change ) 
       if( arrival && !arrival->in.isRead() ) throw; // nothing has been changed
       self_.demuxer().noteError();
    }
-   bool isFinal = arrival && arrival->isFinal;
+   bool const wantsReply = !arrival || arrival->wantsReply;
    if( isHeld && echo_ == Echo::expected ) self_.confirm( item );
-   if( !isHeld && !isFinal && self_.entityId() && echo_ != Echo::changedAgain )
-      self_.sender().setBack( item );
+   if( !isHeld && wantsReply && self_.entityId() && echo_ != Echo::changedAgain )
+      self_.sender().sendBack( item );
 }
 
 bool Receiver::isEcho( Item const & item ) {
    if( applied_ && *applied_ == item ) {
       if( echo_ == Echo::expected ) {
-         echo_ = Echo::heard;
+         echo_ = Echo::notified;
          return true;
       }
       echo_ = Echo::changedAgain;
@@ -273,7 +273,7 @@ void Receiver::applyRemoval( Item const & item, Arrival const & arrival ) {
    Entity * present = members( item.place ).entityAt( item.key );
    if( !present || !attribute( item.place ).owns() ) return;
    roster().separate( *present );
-   if( !roster().adapterOf( *present ).isOnStream() ) self_.sender().due( item );
+   if( !roster().adapterOf( *present ).isOnStream() ) self_.sender().markDue( item );
 }
 
 void Receiver::erase( Item const & item, Arrival const & arrival ) {
@@ -310,14 +310,14 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    if( known && self_.standing().isCopy() &&
        roster().adapterOf( *known ).standing().secondId == id )
       roster().separate( *known );
-   place( item, id, known, arrival );
+   insertMember( item, id, known, arrival );
 }
 
 // A member that both ends have made is one: each keeps its own object, and this end learns the
 // identifier under which the other one has it. What differs otherwise is settled by the end that
 // offers the owner: its member stays, and is announced once more.
-void Receiver::place( Item const & item, EntityId id, Ptr< Entity > const & announced,
-                      Arrival const & arrival ) {
+void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const & announced,
+                             Arrival const & arrival ) {
    Sender & sender = self_.sender();
    Members & all = members( item.place );
    bool const isNew = roster().isNew( id );
@@ -331,7 +331,7 @@ void Receiver::place( Item const & item, EntityId id, Ptr< Entity > const & anno
              !roster().adapterOf( *present ).standing().isNamedByPeer();
    };
 
-   // Observers are told of the one that goes and of the one that comes. But a single child is
+   // Observers are called for the one that goes and for the one that comes. But a single child is
    // replaced at once.
    if( present && announced && !isMeant() && !isOffered && !isSingle && !sender.isNewer( item ) ) {
       erase( item, arrival );
@@ -341,13 +341,13 @@ void Receiver::place( Item const & item, EntityId id, Ptr< Entity > const & anno
    Ptr< Entity > const member = isMeant() ? present : announced;
    if( isNew ) {
       adopt( id, *member, *announced );
-      if( all.entityAt( item.key ) == member.get() ) sender.isKnown( item );
+      if( all.entityAt( item.key ) == member.get() ) sender.markKnown( item );
    }
    if( hasGone || ( member != present && sender.isNewer( item ) ) ) return;
    keep( item );
    if( !member ) return ask( item ); // it has ended here, but the peer still has it
    if( member == present ) return;
-   if( present && isOffered && !isSingle ) return sender.due( item );
+   if( present && isOffered && !isSingle ) return sender.markDue( item );
    all.entityIs( item.key, *member );
    applying( item, &arrival, [ & ] {
       all.announce( item.key );
@@ -359,7 +359,7 @@ void Receiver::place( Item const & item, EntityId id, Ptr< Entity > const & anno
 void Receiver::adopt( EntityId id, Entity & entity, Entity const & announced ) {
    Adapter & adapter = roster().adapterOf( entity );
    Standing const before = adapter.standing();
-   bool const isOlder = before.state == Standing::expected;
+   bool const hasOldState = before.state == Standing::expected;
    bool const isOwn = before.state == Standing::absent && entity.owner(); // made here, too
    bool const takesArguments = &entity != &announced && !( self_.flags() & Adapter::readOnlyProxy );
    if( !before.id ) adapter.inheritFlags( self_ );
@@ -372,8 +372,8 @@ void Receiver::adopt( EntityId id, Entity & entity, Entity const & announced ) {
       if( takesArguments ) adapter.receiver().takeArguments( announced );
    }
    if( Adapter * root = transferRoot(); root && !before.id )
-      adapter.receiver().beginTransfer( *root, isOlder );
-   else if( isOlder ) adapter.receiver().askForAll();
+      adapter.receiver().beginTransfer( *root, hasOldState );
+   else if( hasOldState ) adapter.receiver().askForAll();
 }
 
 // --- the whole state
@@ -383,10 +383,10 @@ Receiver::Transfer & Receiver::transfer() {
    return *transfer_;
 }
 
-void Receiver::beginTransfer( Adapter & root, bool isOlder ) {
+void Receiver::beginTransfer( Adapter & root, bool hasOldState ) {
    transfer().root = &root;
    if( &root != &self_ ) root.receiver().transfer().below.push_back( &self_ );
-   if( !isOlder ) return;
+   if( !hasOldState ) return;
    for( Item & item : inherited() ) transfer_->unnamed.insert( std::move( item ) );
 }
 
@@ -400,8 +400,8 @@ void Receiver::takeArguments( Entity const & announced ) {
 }
 
 void Receiver::ask( Item const & item ) const {
-   self_.demuxer().schedule().tell( self_.entityId(), Control::due, attribute( item.place ).id,
-                                    item.key.bytes );
+   self_.demuxer().schedule().notice( self_.entityId(), Control::due, attribute( item.place ).id,
+                                      item.key.bytes );
 }
 
 void Receiver::askForAll() const {
@@ -430,7 +430,7 @@ std::vector< Item > Receiver::inherited( Place collection ) const {
 
 void Receiver::clear() {
    pieces_.reset();
-   kept_ = 0;
+   noReplyTo_ = 0;
    if( std::unique_ptr< Transfer > last = std::move( transfer_ ) ) sweepAll( last->below );
 }
 
@@ -537,12 +537,12 @@ void Receiver::applyDue( In & in ) {
    if( !wantsAll ) {
       Item item = itemIn( p, in, true );
       in.needEnd();
-      return self_.sender().due( item );
+      return self_.sender().markDue( item );
    }
    // One of them, which may be back on the stream already.
    Members const & all = members( p );
    for( LogKey key = all.after( {} ); key; key = all.after( key ) )
-      self_.sender().due( { p, key } );
+      self_.sender().markDue( { p, key } );
 }
 
 // It sends one when this transfer has ended.

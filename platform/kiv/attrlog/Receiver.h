@@ -11,31 +11,32 @@ public:
    Receiver( Receiver const & ) = delete;
    ~Receiver();
 
-   // Applies a record; with "answer", applies nothing and sends what the entity holds instead.
-   void handle( AttributeId, In &, bool answer );
-   // Of a change here: whether it is the one that is being applied, which does not go back.
+   // Applies a record. With "reject", does not, but sends what the entity holds.
+   void handle( AttributeId, In &, bool reject );
+   // Of a change here: whether it is the one that is being applied, and is not sent back.
    bool isEcho( Item const & );
-   // The peer's entity is of a type derived from the one that is known here.
+   // The peer's entity is of a type that is unknown here; this one is of a base.
    void knowsBaseOnlyIs( bool on ) { knowsBaseOnly_ = on; }
 
    // --- the whole state
 
-   // It is on its way, with all that belongs to "root". What an older copy holds is set back in the
-   // end, unless the peer names it or it has changed here.
-   void beginTransfer( Adapter & root, bool isOlder );
-   // What the item has here is not to be set back.
+   // It arrives from now on, as part of the transfer of "root". An entity that has old state is
+   // reset at the end where neither a record nor a change here has come in between.
+   void beginTransfer( Adapter & root, bool hasOldState );
+   // The item is not to be reset.
    void keep( Item const & item ) {
       if( transfer_ ) transfer_->unnamed.erase( item );
    }
    // Null when no state is on its way.
    Adapter * transferRoot() const { return transfer_ ? transfer_->root : nullptr; }
-   // Takes over those arguments that can be set, from what the peer has announced.
+   // Sets those constructor arguments that can be set as in what the peer has announced.
    void takeArguments( Entity const & announced );
 
-   // --- what the peer is to send again
+   // --- requests
 
+   // Has the peer send the item once more.
    void ask( Item const & ) const;
-   // All that it may have otherwise.
+   // The same for each item that may be different there.
    void askForAll() const;
 
    // The entity has left the stream.
@@ -46,25 +47,25 @@ private:
    struct Arrival {
       In & in;
       AttributeId id;
-      bool isFull; // its value goes on in the next one
-      std::size_t behindKey; // how much at most follows the key of a member
-      bool isFinal = false; // it is not to be answered
+      bool isFull; // the value goes on in the next one
+      std::size_t behindKey; // how many bytes at most follow the key of a member
+      bool wantsReply = true; // if the entity does not take the value
       std::string whole = {}; // the value, if it has come in several records
    };
    struct Transfer {
       Adapter * root = nullptr; // none when only a collection is in transfer
       bool isMounted = false;
       std::vector< Ptr< Adapter > > below; // of a root: whose state comes with it
-      std::set< Item > unnamed; // to be set back
+      std::set< Item > unnamed; // in no record yet: to be reset
    };
-   enum class Echo : U8 { expected, heard, changedAgain };
+   enum class Echo : U8 { expected, notified, changedAgain };
 
    Attribute const & attribute( Place ) const;
    Members & members( Place ) const;
    Roster & roster() const;
 
    bool handleControl( AttributeId, In & );
-   void handleAttribute( Arrival &, bool answer );
+   void handleAttribute( Arrival &, bool reject );
    void unwrap( Arrival & ) const;
    Place placeOf( AttributeId ) const;
    Item itemIn( Place, In &, bool removed ) const;
@@ -79,7 +80,7 @@ private:
    void applyRemoval( Item const &, Arrival const & );
    void erase( Item const &, Arrival const & );
    void applyOwnedMember( Place, Arrival & );
-   void place( Item const &, EntityId, Ptr< Entity > const & announced, Arrival const & );
+   void insertMember( Item const &, EntityId, Ptr< Entity > const & announced, Arrival const & );
    void adopt( EntityId, Entity &, Entity const & announced );
    void applyMarker( In & );
    void applySyncMode( In & );
@@ -88,7 +89,7 @@ private:
    bool takeOver( Item const &, Entity const & from );
 
    Transfer & transfer();
-   // What is not as in a new entity, nor newer than what the peer can have sent.
+   // The items that are not as in a new entity, nor newer than what the peer can have sent.
    std::vector< Item > inherited() const;
    std::vector< Item > inherited( Place collection ) const;
    void sweep( Place first, Place last );
@@ -100,9 +101,9 @@ private:
    Adapter & self_;
    bool knowsBaseOnly_ = false;
    bool isActive_ = false;
-   AttributeId kept_ = 0; // whose next record is not to be answered
-   Item const * applied_ = nullptr; // the one change that is being applied,
-   Echo echo_ = Echo::expected; // and what has been heard of it
+   AttributeId noReplyTo_ = 0; // the next record of that attribute
+   Item const * applied_ = nullptr; // the change that is being applied,
+   Echo echo_ = Echo::expected; // and whether the adapter has been notified of it
    std::unique_ptr< Transfer > transfer_;
    std::unique_ptr< std::map< Item, std::string > > pieces_; // of values that have come in part
 };

@@ -5,9 +5,9 @@
 // identifier (signed 32, negated for a removed member), whether the payload's length varies (8),
 // its length if not (32), the announcement word (32), and a zero byte.
 //
-// Identifiers are odd; 1 stands for none yet. Each end allocates its own, and bit 1 tells whose it
-// is: clear for the end that looks at it, on the stream for the one that writes. So the two cannot
-// meet.
+// Identifiers are odd; 0 stands for no entity, and 1 for the connection itself. Each end numbers
+// the entities that it announces. Bit 1 is clear in its own identifiers and set in the peer's; on
+// the stream it is as the writer has it, and readId() turns it.
 #pragma once
 
 #include <kiv/attrlog/Stream.h>
@@ -24,13 +24,12 @@ inline constexpr EntityId ofPeer = 2;
 
 // The attribute identifiers of the log's own records.
 namespace Control {
-inline constexpr AttributeId ended =
-   5; // the entity has ended; with a payload: it could not be made
+inline constexpr AttributeId ended = 5; // of an entity; with a payload, it could not be made
 inline constexpr AttributeId syncMode = 135; // of an entity's whole state: see SyncMode
 inline constexpr AttributeId orphan = 136; // announces an entity without a parent on the stream
 inline constexpr AttributeId marker = 137; // of a collection's transfer
 inline constexpr AttributeId due = 138; // an attribute, or its member, is to be sent once more
-inline constexpr AttributeId kept = 140; // the next record of the attribute is not to be answered
+inline constexpr AttributeId noReply = 140; // to the next record of the attribute
 inline constexpr AttributeId read = 141; // how many of the peer's records had been read by then
 inline constexpr AttributeId later = 142; // an attribute, or its member, follows when it can
 inline constexpr AttributeId wrapped = 144; // a member record behind a prefix to pass over
@@ -45,10 +44,10 @@ enum class SyncMode : U32 {
 
 enum class Marker : U8 { begin, abort, commit };
 
-// In the record that announces the adapter of an owned member.
+// In the record that announces an owned member.
 inline constexpr U32 announcement = 151;
 
-// No record is longer. The payload of one that is as long ends in the middle of a value, which goes
+// No frame is longer. The payload of one that is as long ends in the middle of a value, which goes
 // on in the next record of the same attribute and key.
 inline constexpr std::size_t maxRecord = 1 << 15;
 inline constexpr std::size_t maxPayload = maxRecord - 28;

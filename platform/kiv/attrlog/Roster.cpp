@@ -35,7 +35,7 @@ bool Roster::isPassedOver( EntityId id ) const {
 
 void Roster::refuse( EntityId id ) {
    nextOfPeer_ += idStep;
-   demuxer_.schedule().tell( id, Control::ended, true );
+   demuxer_.schedule().notice( id, Control::ended, true );
 }
 
 // --- entities on the stream, and on the way to it
@@ -87,7 +87,7 @@ bool Roster::isExpected( Entity const & entity ) const {
    return entity.owner() && isExpected( *entity.owner() );
 }
 
-Ptr< Entity > Roster::takeUp( Entity const & announced ) {
+Ptr< Entity > Roster::copyFor( Entity const & announced ) {
    if( copies_.empty() ) return {};
    auto found = copies_.find( describeArguments( announced ) );
    if( found == copies_.end() ) return {};
@@ -119,11 +119,11 @@ void Roster::end( Adapter & adapter ) {
    adapter.detach();
 }
 
-// The peer goes by the identifier that it is told last.
+// The identifier that this end writes goes last.
 void Roster::dropIds( Adapter & adapter, bool tellPeer ) {
    Standing const before = adapter.standing();
    for( EntityId id : { before.secondId, before.id } )
-      if( adapters_.erase( id ) && tellPeer ) demuxer_.schedule().tell( id, Control::ended );
+      if( adapters_.erase( id ) && tellPeer ) demuxer_.schedule().notice( id, Control::ended );
 }
 
 void Roster::reset( Adapter & adapter ) {
@@ -169,7 +169,7 @@ void Roster::separate( Entity & entity ) {
    Standing const & standing = adapter->standing();
    EntityId id = standing.id & ofPeer ? standing.id : standing.secondId;
    endedAtPeer( id );
-   demuxer_.schedule().tell( id, Control::ended );
+   demuxer_.schedule().notice( id, Control::ended );
    if( !standing.id ) adapter->standingIs( { Standing::expected } );
    bool isReferredTo = entity.references() > 1; // not by its owner alone
    if( isReferredTo ) moved_[ &entity ] = Moved::isAnother;
@@ -183,7 +183,7 @@ void Roster::followReferences() {
       adapter->sender().eachReference( [ & ]( Item const & item, Entity const & referred ) {
          auto found = moved.find( &referred );
          if( found == moved.end() ) return;
-         if( found->second == Moved::hasLeft ) adapter->sender().due( item );
+         if( found->second == Moved::hasLeft ) adapter->sender().markDue( item );
          else if( !adapter->sender().isNewer( item ) ) adapter->receiver().ask( item );
       } );
    }

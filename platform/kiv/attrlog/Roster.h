@@ -1,4 +1,5 @@
-// Who is who on a connection: which entity each identifier stands for, at this end.
+// Who is who on a connection: which entity each identifier stands for at this end, and how each
+// entity stands on the stream.
 #pragma once
 
 #include <kiv/attrlog/Adapter.h>
@@ -12,65 +13,65 @@ public:
    explicit Roster( Demuxer & demuxer ) : demuxer_( demuxer ) {}
    Roster( Roster const & ) = delete;
 
-   // Whether any peer can know the entity: a module lists its type.
+   // Whether the entity can be sent: a module lists its type.
    static bool canTravel( Entity const & );
 
    // --- identifiers of the peer's records
 
-   // Null for none and for what is not here; one never announced is an error.
+   // Null for none and for what is not here. An identifier never announced is an error.
    Ptr< Adapter > adapter( EntityId ) const;
    Ptr< Entity > entity( EntityId ) const;
    // Whether the identifier can be that of an entity that the peer announces now.
    bool isNew( EntityId id ) const { return id == nextOfPeer_; }
-   // What the peer has announced under it is not made here: its records are passed over,
+   // An entity that the peer has announced can't be made here: all records about it are skipped.
    void passOver( EntityId );
    bool isPassedOver( EntityId ) const;
-   // or the peer is to announce it once more, if it is still offered or referred to.
+   // It can't be made yet: the peer announces it once more, if it still offers or refers to it.
    void refuse( EntityId );
 
    // --- entities on the stream, and on the way to it
 
    // The entity's adapter, made if need be. The entity is on the stream once it has an identifier.
    Adapter & adapterOf( Entity const & );
-   // That of what owns the entity, if it is on the stream; else null.
+   // The adapter of the entity's owner, if that is on the stream; else null.
    Adapter * ownerOf( Entity const & ) const;
-   // What this end announces next goes by it.
+   // The identifier of what this end announces next.
    EntityId nextId() const { return nextId_; }
-   // Puts the entity on the stream, under this or the peer's next identifier: as a copy or as
-   // offered, unless it is there already. Then it has two from now on.
+   // Gives the entity an identifier, which must be the next one of either end. That puts it on the
+   // stream, as a copy or as offered; one that is there already has two identifiers from now on.
    void bind( Adapter &, EntityId, Standing::State );
 
-   // The copy from an earlier connection, with all that it owns, is to be taken up. From now on,
-   // what changes in it is newer than what the peer is about to send.
+   // Keeps a copy from an earlier connection until the peer offers it again. From now on, what
+   // changes in it is newer than what the peer is about to send.
    void expect( Ptr< Entity > const & copy );
-   // Whether the peer is about to offer the entity, or what owns it.
+   // Whether the entity is such a copy, or owned by one.
    bool isExpected( Entity const & ) const;
-   // The one that was to be taken up for what the peer has announced; else null.
-   Ptr< Entity > takeUp( Entity const & announced );
+   // Returns the copy that is kept for what the peer has announced, or null.
+   Ptr< Entity > copyFor( Entity const & announced );
 
    // --- entities that leave
 
    // Takes the entity off the stream, with all that it owns. The peer keeps what it has.
    void leave( Adapter & );
-   // The entity has ended.
+   // The entity has ended here.
    void end( Adapter & );
-   // The peer says so of its own one; or, "refused", that it could not make it.
+   // The entity has ended at the peer; or, if "refused", it could not be made there.
    void endedAtPeer( EntityId, bool refused = false );
    // The entity has been removed from what owned it.
    void lostOwner( Adapter & );
-   // The peer's entity is another one than this, after all.
+   // The peer's entity has turned out to be another one than this.
    void separate( Entity & );
-   // Sends the references again to what has left the stream since the last call, and has the peer
-   // send its own to what is another one now.
+   // Sends references again whose target has left the stream, and asks for those of the peer whose
+   // target was separated: for all since the last call.
    void followReferences();
    // The connection has gone.
    void clear();
 
    // --- constructor arguments
 
-   // As the peer reads them, or as this end does.
+   // With identifiers for the peer to read, or for this end.
    void writeArguments( Entity const &, Out & into, bool forPeer ) const;
-   // A new entity made from the same ones.
+   // Returns a new entity made from the same arguments.
    Ptr< Entity > asNew( Entity const & );
 
 private:

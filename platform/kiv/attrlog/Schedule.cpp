@@ -4,34 +4,34 @@ namespace Kiv::NboAttrLog {
 
 void Schedule::add( Adapter & adapter ) {
    Standing const & standing = adapter.standing();
-   if( adapter.sender().turn.isDue || standing.state == Standing::expected ||
+   if( adapter.sender().scheduled.pass || standing.state == Standing::expected ||
        ( standing.id && adapter.isMuted() ) )
       return;
-   adapter.sender().turn.isDue = true;
+   adapter.sender().scheduled.pass = true;
    queue_.push_back( &adapter );
    if( adapter.sender().isInTransfer() ) prolongTransfers();
 }
 
 void Schedule::endTransferLater( Adapter & adapter ) {
-   if( !std::exchange( adapter.sender().turn.isEnding, true ) ) transfers_.push_back( &adapter );
+   if( !std::exchange( adapter.sender().scheduled.end, true ) ) transfers_.push_back( &adapter );
 }
 
-void Schedule::tell( EntityId id, AttributeId control, std::optional< U32 > about,
-                     std::string const & key ) {
+void Schedule::notice( EntityId id, AttributeId control, std::optional< U32 > number,
+                       std::string const & key ) {
    constexpr std::size_t enough = 1 << 16; // of what a peer asks for that does not read
    if( !id || !out_.demuxer() || ( control == Control::due && notices_.size() > enough ) ) return;
    Out payload;
-   if( about ) write( payload, *about );
+   if( number ) write( payload, *number );
    payload.buffer().append( key );
    Notice notice{ id, control, std::string( payload.buffer().view() ), passes_ + queue_.size() };
-   if( notices_.empty() || !notices_.back().saysTheSame( notice ) )
+   if( notices_.empty() || !notices_.back().isSameAs( notice ) )
       notices_.push_back( std::move( notice ) );
 }
 
 void Schedule::run() {
    while( out_.hasSufficientBuffer() ) {
       bool const isStateSent = passes_ >= endOfTransfers_;
-      if( !notices_.empty() && notices_.front().place <= passes_ ) sendNotice();
+      if( !notices_.empty() && notices_.front().afterPasses <= passes_ ) sendNotice();
       else if( isStateSent && !referred_.empty() ) announceReferred();
       else if( isStateSent && !transfers_.empty() ) {
          if( !endTransfer() ) return;
@@ -57,7 +57,7 @@ void Schedule::announceReferred() {
 bool Schedule::endTransfer() {
    Ptr< Adapter > adapter = transfers_.front();
    if( adapter->notifier() && !adapter->sender().endTransfer() ) return false;
-   adapter->sender().turn.isEnding = false;
+   adapter->sender().scheduled.end = false;
    transfers_.pop_front();
    return true;
 }
@@ -67,7 +67,7 @@ bool Schedule::runPass() {
    if( adapter->notifier() && !adapter->sender().pass() ) return false;
    queue_.pop_front();
    ++passes_;
-   adapter->sender().turn.isDue = false;
+   adapter->sender().scheduled.pass = false;
    // What has changed behind the pass waits until all others have had theirs.
    if( adapter->notifier() && adapter->sender().hasChanges() ) add( *adapter );
    return true;

@@ -1,6 +1,8 @@
-// What is written next on a connection, whenever there is room: the passes of the adapters that
-// have something to send, in turn; between them, what the peer is told about single entities; and
-// behind the last pass of the transfers under way, their ends.
+// Decides what is written next on a connection, whenever there is room.
+//
+// Each adapter that has something to send waits in a queue for its pass. Notices, which are short
+// records about one entity, are written behind the passes that were due before them. The transfers
+// of whole states end together, when all passes that belong to them have been run.
 #pragma once
 
 #include <kiv/attrlog/Adapter.h>
@@ -14,21 +16,20 @@ public:
    explicit Schedule( Out & out ) : out_( out ) {}
    Schedule( Schedule const & ) = delete;
 
-   // The adapter gets a pass.
+   // Queues the adapter for a pass.
    void add( Adapter & );
-   // The transfers under way end behind all passes that are due now.
+   // Delays the end of the transfers until all passes have been run that are queued now.
    void prolongTransfers() { endOfTransfers_ = passes_ + queue_.size(); }
-   // Announces an entity that records must name, unless another one brings it before: behind the
-   // passes of the transfers.
+   // Queues an entity that records wait for, behind the passes of the transfers: one of these may
+   // bring it.
    void announceLater( Adapter & adapter ) { referred_.push_back( &adapter ); }
-   // Ends the adapter's transfer, when all that belongs to it has been sent.
+   // Ends the adapter's transfer with the others.
    void endTransferLater( Adapter & );
-   // Tells the peer something about the entity of that identifier, behind the passes that are due
-   // now.
-   void tell( EntityId, AttributeId control, std::optional< U32 > about = {},
-              std::string const & key = {} );
+   // Queues a notice about the entity of that identifier.
+   void notice( EntityId, AttributeId control, std::optional< U32 > number = {},
+                std::string const & key = {} );
 
-   // Whether nothing else is to be written before a change.
+   // Whether a change may be written at once.
    bool isIdle() const { return queue_.empty() && referred_.empty() && transfers_.empty(); }
    bool isEmpty() const { return isIdle() && notices_.empty(); }
    // Writes while there is room.
@@ -40,9 +41,9 @@ private:
       EntityId id;
       AttributeId control;
       std::string payload;
-      U64 place; // behind so many passes
+      U64 afterPasses;
 
-      bool saysTheSame( Notice const & other ) const {
+      bool isSameAs( Notice const & other ) const {
          return id == other.id && control == other.control && payload == other.payload;
       }
    };
@@ -54,10 +55,10 @@ private:
 
    Out & out_;
    std::deque< Ptr< Adapter > > queue_; // their passes are due
-   U64 passes_ = 0; // that have been run to their end
-   U64 endOfTransfers_ = 0; // behind so many passes
-   std::vector< Ptr< Adapter > > referred_; // to be announced
-   std::deque< Ptr< Adapter > > transfers_; // to be ended
+   U64 passes_ = 0; // how many have been run to their end
+   U64 endOfTransfers_ = 0; // after how many passes
+   std::vector< Ptr< Adapter > > referred_; // records wait for them
+   std::deque< Ptr< Adapter > > transfers_; // that have to be ended
    std::deque< Notice > notices_;
 };
 

@@ -34,10 +34,10 @@ void Sender::changed( Item const & item ) {
    bool mustWait = !self_.entityId() || isMarked( item.place ) || self_.isMuted() ||
                    self_.flags() & Adapter::queueAlways ||
                    !( self_.flags() & Adapter::onDemand || schedule().isIdle() );
-   if( mustWait || send( item ) == Sent::noRoom ) due( item );
+   if( mustWait || send( item ) == Sent::noRoom ) markDue( item );
 }
 
-void Sender::due( Item const & item ) {
+void Sender::markDue( Item const & item ) {
    if( item.place != wholeEntity ) flow().due.set( item.place );
    if( item.key ) {
       Members const & members = this->members( item.place );
@@ -58,25 +58,25 @@ void Sender::due( Item const & item ) {
    schedule().add( self_ );
 }
 
-void Sender::isKnown( Item const & item ) {
+void Sender::markKnown( Item const & item ) {
    if( !flow_ ) return;
    if( auto c = flow_->collections.find( item.place ); c != flow_->collections.end() )
       c->second.changes.erase( item.key );
 }
 
-void Sender::setBack( Item const & item ) {
+void Sender::sendBack( Item const & item ) {
    AttributeId id = attribute( item.place ).id;
    bool mustWait = isMarked( item.place ) || self_.isMuted();
    if( mustWait ||
-       write( Control::kept, [ & ] { NboAttrLog::write( out(), id ); } ) != Sent::written ||
+       write( Control::noReply, [ & ] { NboAttrLog::write( out(), id ); } ) != Sent::written ||
        send( item ) == Sent::noRoom )
-      due( item );
+      markDue( item );
 }
 
 void Sender::repeat() {
    if( !self_.standing().isCopy() ) markState( false );
    for( auto const & [ item, written ] : written_ )
-      if( out().isUnread( written.change ) ) due( item );
+      if( out().isUnread( written.change ) ) markDue( item );
    schedule().add( self_ );
 }
 
@@ -94,11 +94,11 @@ Sender::CollectionOut const * Sender::collection( Place p ) const {
 // --- the whole state
 
 void Sender::offer( bool mounted ) {
-   if( self_.entityId() && mounted ) { // the peer has it; now its program is told
+   if( self_.entityId() && mounted ) { // only the call of onEntity is due
       isMounted_ = true;
       if( offer_ == Offer::due ) return;
-      return schedule().tell( self_.entityId(), Control::syncMode,
-                              static_cast< U32 >( SyncMode::present ) );
+      return schedule().notice( self_.entityId(), Control::syncMode,
+                                static_cast< U32 >( SyncMode::present ) );
    }
    isMounted_ = mounted;
    offer_ = Offer::due;
@@ -143,7 +143,7 @@ void Sender::announced( EntityId id, Sender const & owner ) {
    for( Attribute const * a : self_.type().madeFrom ) {
       if( !a->isLogged ) continue;
       Item const item{ self_.type().place( a->id ), {} };
-      if( id & ofPeer ) due( item );
+      if( id & ofPeer ) markDue( item );
       else wrote( item );
    }
    if( offer_ != Offer::due ) markState( false );
@@ -207,15 +207,15 @@ void Sender::stopWaiting( Item const & item ) {
 
 void Sender::appeared() {
    stopWaiting( { wholeEntity, {} } );
-   // What the peer has announced is no more offered to it; if the program has mounted it, the
-   // peer's program is still told.
+   // What the peer has announced needs no offer. If the program has mounted it, onEntity is still
+   // to be called there.
    if( self_.entityId() & ofPeer && offer_ == Offer::due ) {
       offer_ = Offer::none;
       if( isMounted_ ) offer( true );
    }
    for( auto const & [ sender, item ] : std::exchange( awaitedBy_, {} ) ) {
       sender->awaits_.erase( item );
-      sender->due( item );
+      sender->markDue( item );
       if( isInTransfer_ ) sender->joinTransfers();
    }
 }
@@ -287,7 +287,7 @@ bool Sender::pass() {
    if( self_.isMuted() ) return true; // the rest stays until output is on again
    if( offer_ == Offer::due ) {
       if( !prepare() ) return false;
-      tellSyncMode( isMounted_ ? SyncMode::mounted : SyncMode::referred );
+      writeSyncMode( isMounted_ ? SyncMode::mounted : SyncMode::referred );
       offer_ = Offer::open;
       markState( true );
    }
@@ -316,7 +316,7 @@ bool Sender::sendChanges() {
 Sender::Sent Sender::sendCollection( Place p, CollectionOut & c ) {
    if( c.transfer == CollectionOut::due ) {
       if( !prepare() ) return Sent::noRoom;
-      tellMarker( p, Marker::begin );
+      writeMarker( p, Marker::begin );
       c.transfer = CollectionOut::open;
       c.last = {};
    }
@@ -339,7 +339,7 @@ Sender::Sent Sender::sendCollection( Place p, CollectionOut & c ) {
 }
 
 void Sender::commit( Place p, CollectionOut & c ) {
-   tellMarker( p, Marker::commit );
+   writeMarker( p, Marker::commit );
    c.transfer = CollectionOut::none;
 }
 
@@ -368,13 +368,13 @@ bool Sender::endTransfer() {
    if( self_.isMuted() || !self_.entityId() ) return true;
    if( !prepare() ) return false;
    // The peer keeps what it has where something is still to come.
-   for( auto const & [ item, other ] : awaits_ ) tellLater( item );
+   for( auto const & [ item, other ] : awaits_ ) writeLater( item );
    if( flow_ )
       for( auto & [ p, collection ] : flow_->collections )
          if( collection.transfer == CollectionOut::passed ) commit( p, collection );
    tidy();
    if( offer_ == Offer::open ) {
-      tellSyncMode( SyncMode::complete );
+      writeSyncMode( SyncMode::complete );
       offer_ = Offer::none;
    }
    return true;
@@ -398,11 +398,11 @@ Sender::Sent Sender::tooLong( AttributeId id ) const {
    return Sent::never;
 }
 
-// Whether there is room for a record. What it says is newer than those changes of the peer's that
-// have been read here, so the peer hears of them first.
+// Whether there is room for a record. It is newer than those changes of the peer's that have been
+// read here: the peer has to learn first which these are.
 bool Sender::prepare() {
    if( !out().hasSufficientBuffer() ) return false;
-   if( !self_.standing().isCopy() ) self_.demuxer().tellRead();
+   if( !self_.standing().isCopy() ) self_.demuxer().acknowledge();
    return true;
 }
 
@@ -503,20 +503,20 @@ Sender::Sent Sender::sendRemoval( Item const & item ) {
    return s;
 }
 
-void Sender::tellMarker( Place p, Marker marker ) {
+void Sender::writeMarker( Place p, Marker marker ) {
    Record record( out(), self_.entityId(), Control::marker );
    NboAttrLog::write( out(), attribute( p ).id );
    NboAttrLog::write( out(), static_cast< U8 >( marker ) );
    record.commit();
 }
 
-void Sender::tellSyncMode( SyncMode mode ) {
+void Sender::writeSyncMode( SyncMode mode ) {
    Record record( out(), self_.entityId(), Control::syncMode, sizeof( U32 ) );
    NboAttrLog::write( out(), static_cast< U32 >( mode ) );
    record.commit();
 }
 
-void Sender::tellLater( Item const & item ) {
+void Sender::writeLater( Item const & item ) {
    Record record( out(), self_.entityId(), Control::later );
    NboAttrLog::write( out(), attribute( item.place ).id );
    out().buffer().append( item.key.bytes );
@@ -529,7 +529,7 @@ bool Sender::comesWithOwner() {
    Adapter * owner = roster().ownerOf( entity );
    Place p = owner ? owner->type().place( entity.parentAttrId() ) : KivType::notLogged;
    if( p == KivType::notLogged ) return false;
-   owner->sender().due( { p, owner->sender().members( p ).keyOf( entity ) } );
+   owner->sender().markDue( { p, owner->sender().members( p ).keyOf( entity ) } );
    if( isInTransfer_ ) owner->sender().joinTransfers();
    return true;
 }

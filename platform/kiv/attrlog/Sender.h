@@ -1,5 +1,5 @@
-// What an adapter has to send of its entity: each change at once if that may be, else as soon as
-// there is room; and the whole state, when the peer does not know the entity yet.
+// Sends what an adapter has to send of its entity: each change at once if that may be, else as soon
+// as there is room; and the whole state, when the peer does not have the entity yet.
 #pragma once
 
 #include <kiv/Collections.h>
@@ -34,86 +34,90 @@ public:
 
    // The item has changed here.
    void changed( Item const & );
-   // The peer does not have the item as it is here.
-   void due( Item const & );
-   // It has the member after all.
-   void isKnown( Item const & );
-   // The peer has sent an item that is not accepted here: it gets that back.
-   void setBack( Item const & );
-   // What the peer may not have, after all, is due again.
+   // Has a pass send the item as it is then.
+   void markDue( Item const & );
+   // The peer has the member already.
+   void markKnown( Item const & );
+   // Sends what stands here in place of what the peer has sent.
+   void sendBack( Item const & );
+   // The peer has dropped records about the entity: sends again what they may have said.
    void repeat();
 
    // --- the whole state
 
-   // It is due, in a transfer. Of what is "mounted", the peer's program is told.
+   // Has a pass send it. If "mounted", the peer calls onEntity and onComplete.
    void offer( bool mounted );
    bool isMounted() const { return isMounted_; }
-   // The entity is on the stream from now on, under that identifier, as part of what its owner
-   // sends. What the peer does not know of it follows at once.
+   // A record of the owner, from here or from the peer, has announced the entity under that
+   // identifier. Sends what the peer does not have with that.
    void announced( EntityId, Sender const & owner );
 
    // --- turns
 
    // Whether something is to be sent as soon as there is room.
    bool isDue() const { return flow_ || offer_ != Offer::none; }
-   // Whether there are changes that no pass has come to.
+   // Whether something has become due behind the last pass.
    bool hasChanges() const { return flow_ && flow_->due.any(); }
    // Sends what is due, once through; false when there is no room for the rest.
    bool pass();
-   // Whether the next pass belongs to a transfer.
+   // Whether the transfers under way end after the next pass only.
    bool isInTransfer() const { return isInTransfer_; }
-   // Ends the transfers of the entity and of its collections, when all that belongs to them has
-   // been sent; false when there is no room.
+   // Ends the transfers of the entity and of its collections; false when there is no room.
    bool endTransfer();
-   // For the schedule: what it has noted.
+   // What the schedule has queued; only the schedule changes it.
    struct {
-      bool isDue = false;
-      bool isEnding = false;
-   } turn;
+      bool pass = false;
+      bool end = false;
+   } scheduled;
 
    // --- crossing changes
 
-   // Of a copy: whether it has the item from this end, which the peer had not read when it sent
-   // what arrives now. The end that offers an entity takes what comes.
+   // Of a copy: whether the peer may not have read the last change of the item. Never of what this
+   // end offers.
    bool isNewer( Item const & ) const;
-   // The same of a member's removal.
+   // The same for a member's removal.
    bool hasRemoved( Item const & ) const;
 
    // --- references
 
    void eachReference( std::function< void( Item const &, Entity const & ) > const & ) const;
-   // Records wait for this entity to appear on the stream.
+   // Whether records wait until this entity is on the stream.
    bool isAwaited() const { return !awaitedBy_.empty(); }
    void appeared();
 
-   // The entity has left the stream,
+   // The entity has left the stream.
    void clear();
-   // or ended.
+   // The entity has ended.
    void end();
 
 private:
    enum class Sent {
-      written, // or nothing to write
+      written, // or there is nothing to write
       noRoom,
-      awaits, // an entity that the record must name: due when that is on the stream
-      never // too long for any record, or of a type that no peer can know
+      awaits, // the record must name an entity that is not on the stream yet
+      never // too long for any record, or of a type that cannot be sent
    };
    // The transfer of the whole state.
    enum class Offer : U8 { none, due, open };
    // What is still to be sent of a collection. A pass goes through it in the order of the keys.
    struct CollectionOut {
-      // Of all members; when the pass is through, the transfer is to be committed.
-      enum : U8 { none, due, open, passed } transfer = none;
-      bool isNew = false; // to the peer, which has nothing there that might have to go
+      // Of all members.
+      enum : U8 {
+         none,
+         due,
+         open, // the pass goes through all members, not only through the changes
+         passed // to be committed, so that the peer drops what it has beside them
+      } transfer = none;
+      bool isNew = false; // the peer has nothing there: no markers are needed
       LogKey last; // where the pass stands
-      std::map< LogKey, bool > changes; // whether the peer's member goes first
+      std::map< LogKey, bool > changes; // whether the peer has to remove its member first
    };
    struct Flow {
       std::bitset< KivType::maxLogged > due;
       Place next = 0; // where the pass stands
       std::map< Place, CollectionOut > collections;
    };
-   // The last records about an item.
+   // The numbers of the last records about an item.
    struct Written {
       U64 change = 0, removal = 0;
    };
@@ -154,9 +158,9 @@ private:
    Sent sendRemoval( Item const & );
    // These do not ask for room.
    void commit( Place, CollectionOut & );
-   void tellMarker( Place, Marker );
-   void tellSyncMode( SyncMode );
-   void tellLater( Item const & );
+   void writeMarker( Place, Marker );
+   void writeSyncMode( SyncMode );
+   void writeLater( Item const & );
    Sent tooLong( AttributeId ) const;
 
    Adapter & self_;
@@ -164,7 +168,7 @@ private:
    bool isMounted_ = false;
    bool isInTransfer_ = false;
    std::unique_ptr< Flow > flow_; // while something is due
-   std::map< Item, Written > written_; // of a copy, as long as the peer may not have read it
+   std::map< Item, Written > written_; // of a copy, at least while the peer may not have read it
    std::size_t enoughWritten_ = 8;
    std::map< Item, Sender * > awaits_;
    std::set< std::pair< Sender *, Item > > awaitedBy_;

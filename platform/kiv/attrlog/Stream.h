@@ -85,7 +85,7 @@ public:
       if( !rest_.empty() ) throwLeftOver();
       isRead_ = true;
    }
-   // Whether that has been so: all that is wrong from then on is not the record's fault.
+   // Whether needEnd() has succeeded: the record is not at fault for what is wrong from then on.
    bool isRead() const { return isRead_; }
    std::string_view nextBytes( std::size_t n ) {
       if( n > rest_.size() ) throwPrematureEnd();
@@ -108,7 +108,7 @@ public:
    String8 nextString() { return nextBytes( nextU32() ); }
    // The entity that an identifier stands for; null for none and for one that has ended.
    Ptr< Entity > nextEntity();
-   // Whether one of those had ended, though the peer has it.
+   // Whether nextEntity() has met one that has ended here, though the peer has it.
    bool lacksEntity() const { return lacksEntity_; }
 
    // Counts numbers that no enumerator has.

@@ -295,8 +295,10 @@ private:
    }
    void mount( unsigned edge, Link::Side side, Ptr< Entity > const & root ) {
       Ptr adapter = demuxer( edge, side ).mount( root );
-      if( isReadOnly( edge, root->name() ) )
-         adapter->notificationFlagsIs( adapter->flags() | Adapter::readOnlyProxy );
+      // what refers to it may have brought it already, with other flags
+      U32 flags = adapter->flags() & ~Adapter::readOnlyProxy;
+      if( isReadOnly( edge, root->name() ) ) flags |= Adapter::readOnlyProxy;
+      adapter->notificationFlagsIs( flags );
    }
    // Whether nobody behind the edge may change what is offered there.
    bool isReadOnly( unsigned edge, std::string_view root ) const {
@@ -526,8 +528,9 @@ private:
          }
          return true;
       }
-      NboAttrLog::Out arguments;
       unsigned edge = std::max( p, 1U ); // any that the process is at
+      if( !edges_[ edge ].link ) return false; // it is about to be connected anew
+      NboAttrLog::Out arguments;
       Demuxer & log = demuxer( edge, processAt( edge, Link::a ) == p ? Link::a : Link::b );
       for( Argument const & argument : row.type->arguments )
          if( argument.type->kind == TypeInfo::entity ) {

@@ -8,10 +8,17 @@
 // most once, and never back.
 //
 // What programs have to keep to, and this test does: between two moments of rest one process writes
-// a given attribute or collection of values, and one process writes all references and all
-// collections of entities. Only looking members up, which makes them, is free to all in rounds in
-// which nobody removes any. That process alone takes directories off a stream and puts them on
-// again. Connections break at any time.
+// a given attribute or collection of values, and one process writes all references and removes
+// members. That process alone takes directories off a stream and puts them on again. Looking
+// members up, which makes them, is free to all in every other round. Connections break at any time.
+//
+// What programs may rely on besides:
+// - Some directories are mounted read-only on some streams: what is changed behind them is set
+// back.
+// - A setter may refuse a value or make another one of it: all others get what is kept.
+// - A directory that is mounted is complete some time later, however fast its values change, and
+//   then has all entities that it refers to.
+// - Who looks at a member or a reference only when that is notified has the same as the directory.
 //
 // A failing run tells its seed. With a single run, the steps are printed; with ATTRLOG_REDUCE only
 // those that it takes to fail:
@@ -41,7 +48,9 @@ namespace Panel {
 
 void registerTypes();
 
-// The process that offers its fuses takes no odd rating, and none above a limit.
+char const * const refusal = "an odd rating";
+
+// The process that offers them takes no odd rating, and makes the highest of one above that.
 class Fuse : public EntityType< Fuse, Entity > {
 public:
    class NotifieeConst : public ObserverOf< Fuse, Entity > {
@@ -55,7 +64,7 @@ public:
    void ratingIs( U32 );
 
    static TypeInfo const typeInfo;
-   static inline bool isLimited = false;
+   static inline bool isLimited = false; // in the process that is at work
 
 private:
    U32 rating_;
@@ -81,9 +90,9 @@ constinit TypeInfo const FuseDir::typeInfo =
    directoryInfo< FuseDir, 258, &FuseDir::NotifieeConst::onFuse >( registerTypes );
 
 void Fuse::ratingIs( U32 v ) {
-   U32 const limit = 1 << 24;
-   if( isLimited && v % 2 ) throw RangeException( "an odd rating" );
-   set( rows, rating_, isLimited ? std::min( v, limit ) : v );
+   U32 const highest = 1 << 24;
+   if( isLimited && v % 2 ) throw RangeException( refusal );
+   set( rows, rating_, isLimited ? std::min( v, highest ) : v );
 }
 
 constinit Module module{ typeList< Fuse, FuseDir > };
@@ -312,10 +321,8 @@ private:
       if( owner == owners_.end() || isBehind( edge, side, owner->second ) ) return;
       Ptr before = std::exchange( processes_[ p ].roots[ name ], offered );
       if( before == offered ) return;
-      if( isSteady_ && error_.empty() )
-         error_ =
-            lacks( edge, side, *processes_[ processAt( edge, Link::Side( !side ) ) ].roots[ name ],
-                   *offered );
+      Ptr original = processes_[ processAt( edge, Link::Side( !side ) ) ].roots[ name ];
+      if( isSteady_ && error_.empty() ) error_ = lacks( edge, side, *original, *offered );
       eachEnd( [ & ]( unsigned e, Link::Side s ) {
          if( e == edge || processAt( e, s ) != p || !edges_[ e ].link ) return;
          if( before ) demuxer( e, s ).unmount( before );
@@ -329,20 +336,20 @@ private:
       try {
          return edges_[ edge ].link->pass( side, most );
       } catch( std::exception const & e ) {
-         disturbed_ = true;
-         if( isRefusal( e ) ) return true;
-         if( error_.empty() ) error_ = std::string( "an error: " ) + e.what();
-         say( error_ );
+         std::string const text = e.what();
+         bool isRefusal = text.find( "readonly proxy" ) != text.npos || text == Panel::refusal;
+         disturbed_ = true; // what is kept goes back
+         if( error_.empty() && !isRefusal ) error_ = "an error: " + text;
+         say( text );
          return true;
       }
    }
-   // Which process is at work.
+   // That process is at work.
    void runs( unsigned p ) { Panel::Fuse::isLimited = p == owners_[ "fuses" ]; }
-   static bool isRefusal( std::exception const & e ) {
-      std::string const text = e.what();
-      return text.find( "readonly proxy" ) != text.npos || text.find( "odd rating" ) != text.npos;
-   }
-   void openOutput( unsigned edge, Link::Side side ) {
+
+   // Mounts what is not mounted, and ends what tune() has done.
+   void open( unsigned edge, Link::Side side ) {
+      offer( edge );
       auto all = everything( processAt( edge, side ) );
       for( auto const & member : processes_[ processAt( edge, side ) ].hidden->intfConfig() )
          all.push_back( member );
@@ -353,18 +360,14 @@ private:
                Adapter::outputEnabled );
    }
    void drain( unsigned edge ) {
-      offer( edge );
-      for( Link::Side side : { Link::a, Link::b } ) openOutput( edge, side );
+      for( Link::Side side : { Link::a, Link::b } ) open( edge, side );
       for( int quiet = 0; quiet < 2; )
          quiet = pass( edge, Link::a ) | pass( edge, Link::b ) ? 0 : quiet + 1;
    }
    // Lets everything arrive.
    void rest() {
       for( int again = 4; again--; ) { // what has just arrived may be muted too
-         eachEnd( [ & ]( unsigned edge, Link::Side side ) {
-            offer( edge );
-            openOutput( edge, side );
-         } );
+         eachEnd( [ & ]( unsigned edge, Link::Side side ) { open( edge, side ); } );
          unsigned turns = 0;
          for( int quiet = 0; quiet < 2; ) {
             bool moved = false;
@@ -424,15 +427,15 @@ private:
       say( "P", p, " unmounts ", root->first, " on edge ", edge, again ? " and mounts it" : "" );
       disturbed_ = true;
       Ptr entity = processes_[ p ].roots[ root->first ];
-      bool awaits = again && !depth_ && now_.oneIn( 3 );
-      if( awaits ) drain( edge );
+      bool isBusy = again && !depth_ && now_.oneIn( 3 );
+      if( isBusy ) drain( edge ); // so that the next copy that is complete is the new one
       demuxer( edge, side ).unmount( entity );
       if( again ) mount( edge, side, entity );
       written_.clear();
-      if( awaits ) awaitCopy( edge, side, entity );
+      if( isBusy ) awaitCopy( edge, side, entity );
    }
 
-   // While values there change faster than they are read.
+   // Changes values there faster than they are read until the peer has a new copy.
    void awaitCopy( unsigned edge, Link::Side side, Ptr< Entity > const & original ) {
       unsigned p = processAt( edge, side ), peer = processAt( edge, Link::Side( !side ) );
       std::string const name( original->name() );
@@ -451,8 +454,8 @@ private:
       isSteady_ = false;
       react_ = react;
    }
-   // Whether the copy lacks some entity that the original leads to, and that does not come from
-   // behind.
+   // Which entity the original leads to, but the copy does not. What the copy's end offers may come
+   // later.
    std::string lacks( unsigned edge, Link::Side side, Entity & original, Entity & copy ) {
       auto const there = contents( copy );
       for( auto const & [ place, entity ] : contents( original ) ) {
@@ -471,7 +474,7 @@ private:
 
    void change( unsigned p ) {
       runs( p );
-      bool structure = ( p == structure_ || lookups_ ) && now_.oneIn( 2 );
+      bool structure = ( p == structure_ || lookups_ ) && now_( lookups_ ? 4 : 2 );
       for( int tries = 10; tries--; )
          if( structure ? changeStructure( p ) : changeValue( p, any( p ) ) ) return;
    }
@@ -657,8 +660,7 @@ private:
       }
       Trial & trial;
       unsigned const process;
-      // What somebody has who looks at a key only when that is notified, and who takes a member for
-      // the same until it has gone.
+      // What somebody has who looks only when notified, and keeps a member until it has gone.
       std::map< std::pair< AttributeId, LogKey >, Entity * > seen;
    };
    void watch( unsigned p, Entity & entity ) {
@@ -686,7 +688,7 @@ private:
    // Some entity, the roots more often than what is far below them.
    Ptr< Entity > any( unsigned p ) { return below( processes_[ p ].roots[ anyRoot() ] ); }
    std::string anyRoot() {
-      return std::next( owners_.begin(), now_( 2 ) ? favourite_ : now_( owners_.size() ) )->first;
+      return std::next( owners_.begin(), now_( 4 ) ? favourite_ : now_( owners_.size() ) )->first;
    }
    Ptr< Entity > below( Ptr< Entity > entity ) {
       while( !now_.oneIn( 3 ) ) {
@@ -750,10 +752,8 @@ private:
             }
       for( unsigned p = 0; p < processes_.size(); ++p )
          for( auto const & entity : everything( p ) ) {
-            auto watcher = processes_[ p ].watchers[ entity.get() ];
-            needs( watcher && watcher->notifier() == entity, entity->fullName(),
-                   " has no watcher in P", p );
-            needs( !watcher || watcher->seen == contents( *entity ), entity->fullName(),
+            auto const & watcher = processes_[ p ].watchers[ entity.get() ];
+            needs( watcher && watcher->seen == contents( *entity ), entity->fullName(),
                    " has others than those notified in P", p );
          }
       eachEnd( [ & ]( unsigned edge, Link::Side side ) {
@@ -796,8 +796,8 @@ private:
    unsigned depth_ = 0; // of reactions
    unsigned step_ = 0;
    bool isSteady_ = false; // only values change
-   bool removes_ = false;
-   bool lookups_ = false; // in this round all make members, and nobody removes any
+   bool lookups_ = false; // in this round all make members
+   bool removes_ = false; // in this round members are removed
    // What each process has set last, and must still have when all is at rest.
    std::map< std::tuple< unsigned, Entity const *, Attribute const * >, std::string > written_;
    bool react_ = false; // the first step of a round is that observers do

@@ -430,6 +430,7 @@ private:
       bool isBusy = again && !depth_ && now_.oneIn( 3 );
       if( isBusy ) drain( edge ); // so that the next copy that is complete is the new one
       demuxer( edge, side ).unmount( entity );
+      for( int i = isBusy ? 10 : 0; i--; ) changeStructure( p ); // some that is new to the peer
       if( again ) mount( edge, side, entity );
       written_.clear();
       if( isBusy ) awaitCopy( edge, side, entity );
@@ -707,7 +708,9 @@ private:
    // One of the type, perhaps one that nobody offers; or null.
    Ptr< Entity > anyOf( unsigned p, TypeInfo const & type ) {
       Ptr< Entity > entity;
-      if( now_.oneIn( 4 ) ) entity = processes_[ p ].hidden->intfConfigIs( IntfId( "Ethernet7" ) );
+      if( now_.oneIn( 4 ) )
+         entity =
+            processes_[ p ].hidden->intfConfigIs( "Ethernet" + std::to_string( 7 + now_( 8 ) ) );
       for( int tries = 8; tries-- && !( entity && entity->info().is( type ) ); ) entity = any( p );
       return entity->info().is( type ) ? entity : nullptr;
    }

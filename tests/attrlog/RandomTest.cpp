@@ -8,10 +8,17 @@
 // most once, and never back.
 //
 // What programs have to keep to, and this test does: between two moments of rest one process writes
-// a given attribute or collection of values, and one process writes all references and all
-// collections of entities. Only looking members up, which makes them, is free to all in rounds in
-// which nobody removes any. That process alone takes directories off a stream and puts them on
-// again. Connections break at any time.
+// a given attribute or collection of values, and one process writes all references and removes
+// members. That process alone takes directories off a stream and puts them on again. Looking
+// members up, which makes them, is free to all in every other round. Connections break at any time.
+//
+// What programs may rely on besides:
+// - Some directories are mounted read-only on some streams: what is changed behind them is set
+// back.
+// - A setter may refuse a value or make another one of it: all others get what is kept.
+// - A directory that is mounted is complete some time later, however fast its values change, and
+//   then has all entities that it refers to.
+// - Who looks at a member or a reference only when that is notified has the same as the directory.
 //
 // A failing run tells its seed. With a single run, the steps are printed; with ATTRLOG_REDUCE only
 // those that it takes to fail:
@@ -22,6 +29,8 @@
 #include <Errdisable.h>
 #include <EthIntfCapabilities.h>
 #include <LinkFlap.h>
+#include <kiv/Directory.h>
+#include <kiv/Module.h>
 #include <kiv/OnExit.h>
 #include <kiv/Trace.h>
 
@@ -34,6 +43,62 @@ using namespace Interface;
 using namespace Kiv;
 using NboAttrLog::Adapter, NboAttrLog::Demuxer, NboAttrLog::Link;
 using Ostel::IntfId;
+
+namespace Panel {
+
+void registerTypes();
+
+char const * const refusal = "an odd rating";
+
+// The process that offers them takes no odd rating, and makes the highest of one above that.
+class Fuse : public EntityType< Fuse, Entity > {
+public:
+   class NotifieeConst : public ObserverOf< Fuse, Entity > {
+   public:
+      virtual void onRating() {}
+   };
+   using Notifiee = NotifieeConst;
+
+   Fuse( Name name, U32 rating ) : EntityType( name ), rating_( rating ) {}
+   U32 rating() const { return rating_; }
+   void ratingIs( U32 );
+
+   static TypeInfo const typeInfo;
+   static inline bool isLimited = false; // in the process that is at work
+
+private:
+   U32 rating_;
+};
+
+class FuseDir : public DirectoryOf< FuseDir, Entity, Owned< Fuse, &Entity::name, U32 > > {
+public:
+   class NotifieeConst : public ObserverOf< FuseDir, Entity > {
+   public:
+      virtual void onFuse( Name ) {}
+   };
+   using Notifiee = NotifieeConst;
+   using DirectoryOf::DirectoryOf;
+
+   static TypeInfo const typeInfo;
+};
+
+constexpr Rows rows{
+   stored< &Fuse::rating, &Fuse::ratingIs, &Fuse::NotifieeConst::onRating >( 258 ) };
+constinit TypeInfo const Fuse::typeInfo =
+   entityInfo< Fuse, Name, U32 >( rows, registerTypes, { "name", "rating" } );
+constinit TypeInfo const FuseDir::typeInfo =
+   directoryInfo< FuseDir, 258, &FuseDir::NotifieeConst::onFuse >( registerTypes );
+
+void Fuse::ratingIs( U32 v ) {
+   U32 const highest = 1 << 24;
+   if( isLimited && v % 2 ) throw RangeException( refusal );
+   set( rows, rating_, isLimited ? std::min( v, highest ) : v );
+}
+
+constinit Module module{ typeList< Fuse, FuseDir > };
+void registerTypes() { module.registerTypes(); }
+
+} // namespace Panel
 
 namespace {
 
@@ -62,6 +127,20 @@ std::vector< Attribute const * > waysOn( Entity const & entity ) {
    std::ranges::copy_if( entity.fwkType()->logged, std::back_inserter( rows ),
                          []( auto row ) { return holdsEntities( *row ); } );
    return rows;
+}
+// The entities that it leads to, by attribute and key.
+std::map< std::pair< AttributeId, LogKey >, Entity * > contents( Entity & entity ) {
+   std::map< std::pair< AttributeId, LogKey >, Entity * > all;
+   for( Attribute const * row : waysOn( entity ) ) {
+      if( !row->isCollection() ) {
+         if( Entity * there = row->reference( entity ) ) all[ { row->id, {} } ] = there;
+         continue;
+      }
+      Members const & members = entity.members( *row );
+      for( LogKey key = members.after( {} ); key; key = members.after( key ) )
+         if( Entity * there = members.entityAt( key ) ) all[ { row->id, key } ] = there;
+   }
+   return all;
 }
 LogKey randomKey( Members const & members, Random & random ) {
    LogKey key = members.after( {} );
@@ -103,7 +182,8 @@ public:
                                        new Errdisable::Config( "errdisable" ),
                                        new Errdisable::CauseStatus( "cause" ),
                                        new Errdisable::CauseGroup( "causes" ),
-                                       new LinkFlap::Config( "damping" ) };
+                                       new LinkFlap::Config( "damping" ),
+                                       new Panel::FuseDir( "fuses" ) };
       for( auto const & offer : offers ) {
          std::string name( offer->name() );
          owners_[ name ] = now_( processes_.size() );
@@ -112,7 +192,7 @@ public:
       for( unsigned i = 1; i < edges_.size(); ++i ) connect( i );
       rest();
       for( unsigned p = 0; p < processes_.size(); ++p )
-         for( auto const & entity : everything( p ) ) watch( p, *entity );
+         for( auto const & [ name, root ] : processes_[ p ].roots ) watch( p, *root );
    }
    ~Trial() {
       isOver_ = true;
@@ -132,7 +212,10 @@ public:
          now_ = Random( seed_, 1'000'000 + round );
          structure_ = now_( processes_.size() );
          shares_ = now_( 1 << 30 );
+         favourite_ = now_( owners_.size() );
+         moves_ = now_( 2 );
          disturbed_ = lookups_ = now_( 2 );
+         removes_ = !lookups_ || now_( 2 );
          written_.clear();
          react_ = false;
          heard_.clear();
@@ -144,11 +227,7 @@ public:
                react_ = true;
                continue;
             }
-            try {
-               takeStep();
-            } catch( RangeException const & e ) { // not every value is allowed
-               say( e.what() );
-            }
+            takeStep();
          }
          now_ = Random( seed_, 2'000'000 + round );
          say( "all come to rest" );
@@ -160,10 +239,11 @@ public:
    }
 
 private:
+   struct Watcher;
    struct Process {
       std::map< std::string, Ptr< Entity > > roots; // all that are offered, by name
       Ptr< EthPhyIntfConfigDir > hidden = new EthPhyIntfConfigDir( "hidden" ); // from all others
-      std::map< Entity *, Ptr< PtrInterface::NotifieeConst > > watchers;
+      std::map< Entity *, Ptr< Watcher > > watchers;
       unsigned changes = 0; // in this round
    };
    // Connects the process of its own number, at the end "a", with another one.
@@ -218,9 +298,20 @@ private:
             if( isBehind( edge, side, owners_[ name ] ) ) offers.push_back( root );
          for( std::size_t i = offers.size(); i; --i ) { // in any order
             std::swap( offers[ now_( i ) ], offers[ i - 1 ] );
-            demuxer( edge, side ).mount( offers[ i - 1 ] );
+            mount( edge, side, offers[ i - 1 ] );
          }
       }
+   }
+   void mount( unsigned edge, Link::Side side, Ptr< Entity > const & root ) {
+      Ptr adapter = demuxer( edge, side ).mount( root );
+      // what refers to it may have brought it already, with other flags
+      U32 flags = adapter->flags() & ~Adapter::readOnlyProxy;
+      if( isReadOnly( edge, root->name() ) ) flags |= Adapter::readOnlyProxy;
+      adapter->notificationFlagsIs( flags );
+   }
+   // Whether nobody behind the edge may change what is offered there.
+   bool isReadOnly( unsigned edge, std::string_view root ) const {
+      return ( std::hash< std::string_view >()( root ) + seed_ + edge ) % 8 == 0;
    }
    // Keeps what a peer offers, and passes it on.
    void take( unsigned edge, Link::Side side, Ptr< Entity > const & offered ) {
@@ -230,41 +321,57 @@ private:
       if( owner == owners_.end() || isBehind( edge, side, owner->second ) ) return;
       Ptr before = std::exchange( processes_[ p ].roots[ name ], offered );
       if( before == offered ) return;
+      Ptr original = processes_[ processAt( edge, Link::Side( !side ) ) ].roots[ name ];
+      if( isSteady_ && error_.empty() ) error_ = lacks( edge, side, *original, *offered );
       eachEnd( [ & ]( unsigned e, Link::Side s ) {
          if( e == edge || processAt( e, s ) != p || !edges_[ e ].link ) return;
          if( before ) demuxer( e, s ).unmount( before );
-         demuxer( e, s ).mount( offered );
+         mount( e, s, offered );
       } );
-      for( auto const & entity : everything( p ) ) watch( p, *entity );
+      watch( p, *offered );
    }
 
    bool pass( unsigned edge, Link::Side side, std::size_t most = 1 << 16 ) {
+      runs( processAt( edge, Link::Side( !side ) ) );
       try {
          return edges_[ edge ].link->pass( side, most );
       } catch( std::exception const & e ) {
-         if( error_.empty() ) error_ = std::string( "an error: " ) + e.what();
-         say( error_ );
+         std::string const text = e.what();
+         bool isRefusal = text.find( "readonly proxy" ) != text.npos || text == Panel::refusal;
+         disturbed_ = true; // what is kept goes back
+         if( error_.empty() && !isRefusal ) error_ = "an error: " + text;
+         say( text );
          return true;
       }
    }
-   // Lets everything arrive, but for what is on one edge.
-   void rest( unsigned except = 0 ) {
+   // That process is at work.
+   void runs( unsigned p ) { Panel::Fuse::isLimited = p == owners_[ "fuses" ]; }
+
+   // Mounts what is not mounted, and ends what tune() has done.
+   void open( unsigned edge, Link::Side side ) {
+      offer( edge );
+      auto all = everything( processAt( edge, side ) );
+      for( auto const & member : processes_[ processAt( edge, side ) ].hidden->intfConfig() )
+         all.push_back( member );
+      for( auto const & entity : all )
+         if( Ptr adapter = entity->kivNboAttrLogSa( demuxer( edge, side ).out() ) )
+            adapter->notificationFlagsIs(
+               ( adapter->flags() & ( Adapter::onDemand | Adapter::readOnlyProxy ) ) |
+               Adapter::outputEnabled );
+   }
+   void drain( unsigned edge ) {
+      for( Link::Side side : { Link::a, Link::b } ) open( edge, side );
+      for( int quiet = 0; quiet < 2; )
+         quiet = pass( edge, Link::a ) | pass( edge, Link::b ) ? 0 : quiet + 1;
+   }
+   // Lets everything arrive.
+   void rest() {
       for( int again = 4; again--; ) { // what has just arrived may be muted too
-         eachEnd( [ & ]( unsigned edge, Link::Side side ) {
-            if( edge == except ) return;
-            offer( edge );
-            auto all = everything( processAt( edge, side ) );
-            for( auto const & member : processes_[ processAt( edge, side ) ].hidden->intfConfig() )
-               all.push_back( member );
-            for( auto const & entity : all )
-               if( Ptr adapter = entity->kivNboAttrLogSa( demuxer( edge, side ).out() ) )
-                  adapter->notificationFlagsIs( ( adapter->flags() & Adapter::onDemand ) |
-                                                Adapter::outputEnabled );
-         } );
+         eachEnd( [ & ]( unsigned edge, Link::Side side ) { open( edge, side ); } );
          unsigned turns = 0;
          for( int quiet = 0; quiet < 2; ) {
             bool moved = false;
-            eachEnd( [ & ]( unsigned e, Link::Side s ) { moved |= e != except && pass( e, s ); } );
+            eachEnd( [ & ]( unsigned e, Link::Side s ) { moved |= pass( e, s ); } );
             quiet = moved ? 0 : quiet + 1;
             if( ++turns > 10'000 ) {
                error_ = "it never comes to rest";
@@ -285,7 +392,7 @@ private:
               ' ', most );
          pass( edge, side, most );
       } else if( now_.oneIn( 10 ) ) tune( edge, side );
-      else if( now_.oneIn( 30 ) ) remount( p );
+      else if( moves_ && now_.oneIn( 5 ) ) remount( structure_ );
       else if( now_.oneIn( 50 ) ) {
          say( "reconnect P", edge, " - P", edges_[ edge ].up );
          disturbed_ = true;
@@ -320,15 +427,57 @@ private:
       say( "P", p, " unmounts ", root->first, " on edge ", edge, again ? " and mounts it" : "" );
       disturbed_ = true;
       Ptr entity = processes_[ p ].roots[ root->first ];
+      bool isBusy = again && !depth_ && now_.oneIn( 3 );
+      if( isBusy ) drain( edge ); // so that the next copy that is complete is the new one
       demuxer( edge, side ).unmount( entity );
-      if( again ) demuxer( edge, side ).mount( entity );
+      for( int i = isBusy ? 10 : 0; i--; ) changeStructure( p ); // some that is new to the peer
+      if( again ) mount( edge, side, entity );
       written_.clear();
+      if( isBusy ) awaitCopy( edge, side, entity );
+   }
+
+   // Changes values there faster than they are read until the peer has a new copy.
+   void awaitCopy( unsigned edge, Link::Side side, Ptr< Entity > const & original ) {
+      unsigned p = processAt( edge, side ), peer = processAt( edge, Link::Side( !side ) );
+      std::string const name( original->name() );
+      Ptr const before = processes_[ peer ].roots[ name ];
+      bool react = std::exchange( react_, false );
+      isSteady_ = true;
+      for( unsigned turns = 0; processes_[ peer ].roots[ name ] == before; ++turns ) {
+         if( turns == 10'000 ) {
+            error_ = name + " is never complete in P" + std::to_string( peer );
+            break;
+         }
+         for( int i = 0; i < 30; ++i ) changeValue( p, below( original ) );
+         pass( edge, side, 500 );
+         pass( edge, Link::Side( !side ), 500 );
+      }
+      isSteady_ = false;
+      react_ = react;
+   }
+   // Which entity the original leads to, but the copy does not. What the copy's end offers may come
+   // later.
+   std::string lacks( unsigned edge, Link::Side side, Entity & original, Entity & copy ) {
+      auto const there = contents( copy );
+      for( auto const & [ place, entity ] : contents( original ) ) {
+         Entity const * root = entity;
+         while( root->owner() ) root = root->owner();
+         auto owner = owners_.find( std::string( root->name() ) );
+         if( owner != owners_.end() && isBehind( edge, side, owner->second ) ) continue;
+         auto found = there.find( place );
+         if( found == there.end() )
+            return std::string( original.fullName() ) + " lacks " +
+                   std::string( entity->fullName() );
+         if( auto more = lacks( edge, side, *entity, *found->second ); !more.empty() ) return more;
+      }
+      return {};
    }
 
    void change( unsigned p ) {
-      bool structure = ( p == structure_ || lookups_ ) && now_.oneIn( 2 );
+      runs( p );
+      bool structure = ( p == structure_ || lookups_ ) && now_( lookups_ ? 4 : 2 );
       for( int tries = 10; tries--; )
-         if( structure ? changeStructure( p ) : changeValue( p ) ) return;
+         if( structure ? changeStructure( p ) : changeValue( p, any( p ) ) ) return;
    }
 
    // Members, and references to them.
@@ -339,11 +488,7 @@ private:
       Attribute const & row = *rows[ now_( rows.size() ) ];
       if( row.owns() ) return changeMember( p, *entity, row );
       if( p != structure_ ) return false;
-      Ptr< Entity > referred = any( p );
-      if( now_.oneIn( 4 ) ) // or what nobody offers
-         referred = processes_[ p ].hidden->intfConfigIs( IntfId( "Ethernet7" ) );
-      for( int tries = 8; tries && !referred->info().is( *row.type ); --tries ) referred = any( p );
-      if( !referred->info().is( *row.type ) || now_.oneIn( 4 ) ) referred = nullptr;
+      Ptr< Entity > referred = now_.oneIn( 4 ) ? nullptr : anyOf( p, *row.type );
       if( row.holds == Holds::reference ) {
          // no circles: they would outlive the test
          if( referred == entity || ( referred && refersOn( *referred ) ) ) return false;
@@ -377,7 +522,7 @@ private:
    }
    bool changeMember( unsigned p, Entity & owner, Attribute const & row ) {
       Members & members = owner.members( row );
-      if( !lookups_ && now_.oneIn( 3 ) ) {
+      if( removes_ && p == structure_ && now_.oneIn( 3 ) ) {
          unsigned n = now_.oneIn( 8 ) ? members.size() : 1;
          while( n-- ) {
             LogKey key = randomKey( members, now_ );
@@ -387,10 +532,18 @@ private:
          }
          return true;
       }
+      unsigned edge = std::max( p, 1U ); // any that the process is at
+      if( !edges_[ edge ].link ) return false; // it is about to be connected anew
       NboAttrLog::Out arguments;
+      Demuxer & log = demuxer( edge, processAt( edge, Link::a ) == p ? Link::a : Link::b );
       for( Argument const & argument : row.type->arguments )
-         writeRandom( arguments, *argument.type );
-      NboAttrLog::In in( arguments.buffer().view() );
+         if( argument.type->kind == TypeInfo::entity ) {
+            Ptr< Entity > referred = anyOf( p, *argument.type );
+            Ptr adapter = referred ? referred->kivNboAttrLogSa( log.out() ) : nullptr;
+            NboAttrLog::EntityId id = adapter ? adapter->entityId() : NboAttrLog::noId;
+            writeId( arguments, id ? id ^ NboAttrLog::ofPeer : id ); // as if the peer had sent it
+         } else writeRandom( arguments, *argument.type );
+      NboAttrLog::In in( arguments.buffer().view(), &log );
       Ptr member = row.type->create( in );
       LogKey key = members.keyOf( *member );
       if( members.has( key ) ) return false;
@@ -400,8 +553,7 @@ private:
       return true;
    }
 
-   bool changeValue( unsigned p ) {
-      Ptr entity = any( p );
+   bool changeValue( unsigned p, Ptr< Entity > const & entity ) {
       auto const & rows = entity->fwkType()->logged;
       Attribute const & row = *rows[ now_( rows.size() ) ];
       U64 place = hashOf( *entity ) * 1021 + row.id;
@@ -416,13 +568,18 @@ private:
       processes_[ p ].changes += in.rest().size() / ( NboAttrLog::maxPayload - 64 ); // pieces
       if( !row.key ) {
          sayChange( p, *entity, row, " = ", in.rest().size(), " bytes" );
+         disturbed_ |= &entity->info() == &Panel::Fuse::typeInfo; // what was made of it goes back
          watch( p, *entity ); // whose end takes it from the list
          std::string before = valueOf( *entity, row );
-         row.apply( *entity, in );
+         try {
+            row.apply( *entity, in );
+         } catch( RangeException const & e ) { // not every value is allowed
+            say( e.what() );
+         }
          // What an outdated copy has already is not set anew; and what nobody owns comes back from
          // a broken connection as another object.
          if( std::string now = valueOf( *entity, row );
-             now != before && !entity->info().arguments.has( row.name ) )
+             now != before && !entity->info().arguments.has( row.name ) && isFree( p, *entity ) )
             written_[ { p, entity.get(), &row } ] = now;
          return true;
       }
@@ -434,6 +591,17 @@ private:
       sayChange( p, *entity, row, remove ? " del " : " set ", testing::PrintToString( k.bytes ) );
       if( remove ) members.erase( k );
       else members.readValue( k, in );
+      return true;
+   }
+   // Whether all others accept what the process changes there.
+   bool isFree( unsigned p, Entity const & entity ) const {
+      if( entity.owner() ) return isFree( p, *entity.owner() );
+      auto owner = owners_.find( std::string( entity.name() ) );
+      if( owner == owners_.end() ) return true;
+      for( unsigned e = 1; e < edges_.size(); ++e )
+         if( isBehind( e, Link::a, p ) != isBehind( e, Link::a, owner->second ) &&
+             isReadOnly( e, entity.name() ) )
+            return false;
       return true;
    }
    bool isBelowRoot( unsigned p, Entity const & entity ) const {
@@ -471,9 +639,19 @@ private:
          : trial( trial ), process( process ) {
          isWeakReferenceIs( true );
          notifierIs( &entity );
+         seen = contents( entity );
       }
       void changed( Entity & entity, Attribute const & row, void const * key ) override {
-         trial.react( process, entity, row, key );
+         if( row.type && holdsEntities( row ) && row.isLogged ) {
+            LogKey k = row.isCollection() ? entity.members( row ).logKey( key ) : LogKey();
+            Entity * there =
+               row.isCollection() ? entity.members( row ).entityAt( k ) : row.reference( entity );
+            if( !there ) seen.erase( { row.id, k } );
+            else if( row.holds == Holds::members ) seen.try_emplace( { row.id, k }, there );
+            else seen[ { row.id, k } ] = there;
+            if( there && !trial.isOver_ ) trial.watch( process, *there );
+         }
+         trial.react( process, entity, row );
       }
       void onZeroReferences() override {
          if( trial.isOver_ ) return;
@@ -483,20 +661,17 @@ private:
       }
       Trial & trial;
       unsigned const process;
+      // What somebody has who looks only when notified, and keeps a member until it has gone.
+      std::map< std::pair< AttributeId, LogKey >, Entity * > seen;
    };
    void watch( unsigned p, Entity & entity ) {
       auto & watcher = processes_[ p ].watchers[ &entity ];
-      if( !watcher || watcher->notifier().get() != &entity )
-         watcher = new Watcher( *this, p, entity );
+      if( watcher && watcher->notifier().get() == &entity ) return;
+      watcher = new Watcher( *this, p, entity );
+      for( auto const & [ place, there ] : contents( entity ) ) watch( p, *there );
    }
-   void react( unsigned p, Entity & entity, Attribute const & row, void const * key ) {
+   void react( unsigned p, Entity & entity, Attribute const & row ) {
       if( isOver_ ) return;
-      if( row.type && holdsEntities( row ) && row.isLogged ) {
-         Entity * there = row.isCollection()
-                             ? entity.members( row ).entityAt( entity.members( row ).logKey( key ) )
-                             : row.reference( entity );
-         if( there ) watch( p, *there );
-      }
       if( depth_ > 1 || !react_ ) return;
       // The same whatever has happened before, so that a run can be reduced.
       U64 place = ( hashOf( entity ) * 31 + row.id ) * 31 + p;
@@ -512,9 +687,11 @@ private:
    // --- what there is
 
    // Some entity, the roots more often than what is far below them.
-   Ptr< Entity > any( unsigned p ) {
-      auto const & roots = processes_[ p ].roots;
-      Ptr< Entity > entity = std::next( roots.begin(), now_( roots.size() ) )->second;
+   Ptr< Entity > any( unsigned p ) { return below( processes_[ p ].roots[ anyRoot() ] ); }
+   std::string anyRoot() {
+      return std::next( owners_.begin(), now_( 4 ) ? favourite_ : now_( owners_.size() ) )->first;
+   }
+   Ptr< Entity > below( Ptr< Entity > entity ) {
       while( !now_.oneIn( 3 ) ) {
          auto rows = waysOn( *entity );
          if( rows.empty() ) break;
@@ -528,6 +705,15 @@ private:
       }
       return entity;
    }
+   // One of the type, perhaps one that nobody offers; or null.
+   Ptr< Entity > anyOf( unsigned p, TypeInfo const & type ) {
+      Ptr< Entity > entity;
+      if( now_.oneIn( 4 ) )
+         entity =
+            processes_[ p ].hidden->intfConfigIs( "Ethernet" + std::to_string( 7 + now_( 8 ) ) );
+      for( int tries = 8; tries-- && !( entity && entity->info().is( type ) ); ) entity = any( p );
+      return entity->info().is( type ) ? entity : nullptr;
+   }
    std::vector< Ptr< Entity > > everything( unsigned p ) {
       std::vector< Ptr< Entity > > all;
       std::set< Entity * > known;
@@ -537,14 +723,7 @@ private:
       for( auto const & [ name, root ] : processes_[ p ].roots ) add( root.get() );
       for( std::size_t i = 0; i < all.size(); ++i ) {
          Ptr entity = all[ i ];
-         for( Attribute const * row : waysOn( *entity ) )
-            if( row->isCollection() ) {
-               Members const & members = entity->members( *row );
-               for( LogKey key = members.after( {} ); key; key = members.after( key ) )
-                  add( members.entityAt( key ) );
-            } else {
-               add( row->reference( *entity ) );
-            }
+         for( auto const & [ place, there ] : contents( *entity ) ) add( there );
       }
       return all;
    }
@@ -574,6 +753,12 @@ private:
                   needs( valueOf( *entity, *row ) == set->second, entity->fullName(), '.',
                          row->name, " that P", p, " has set is lost" );
             }
+      for( unsigned p = 0; p < processes_.size(); ++p )
+         for( auto const & entity : everything( p ) ) {
+            auto const & watcher = processes_[ p ].watchers[ entity.get() ];
+            needs( watcher && watcher->seen == contents( *entity ), entity->fullName(),
+                   " has others than those notified in P", p );
+         }
       eachEnd( [ & ]( unsigned edge, Link::Side side ) {
          unsigned p = processAt( edge, side );
          Demuxer & log = demuxer( edge, side );
@@ -608,10 +793,14 @@ private:
    std::string error_;
    unsigned structure_ = 0; // the process that writes references and collections of entities
    unsigned shares_ = 0; // who writes what else
+   unsigned favourite_ = 0; // of the offers: where most is changed
+   bool moves_ = false; // in this round directories leave their streams and come back
    bool disturbed_ = true; // state has been sent again
    unsigned depth_ = 0; // of reactions
    unsigned step_ = 0;
-   bool lookups_ = false; // in this round all make members, and nobody removes any
+   bool isSteady_ = false; // only values change
+   bool lookups_ = false; // in this round all make members
+   bool removes_ = false; // in this round members are removed
    // What each process has set last, and must still have when all is at rest.
    std::map< std::tuple< unsigned, Entity const *, Attribute const * >, std::string > written_;
    bool react_ = false; // the first step of a round is that observers do
@@ -649,6 +838,7 @@ unsigned setting( char const * name, unsigned byDefault ) {
 }
 
 TEST( AttrLog, randomChangesReachAllOthersOnce ) {
+   static ModuleStartup const startup( Panel::module );
    int const before = TraceHandle::levelIs( "Observer", -1 ); // they throw on purpose
    OnExit done{ [ & ] { TraceHandle::levelIs( "Observer", before ); } };
    unsigned first = setting( "ATTRLOG_SEED", 1 ), runs = setting( "ATTRLOG_RUNS", 60 );

@@ -361,15 +361,15 @@ void Receiver::adopt( EntityId id, Entity & entity, Entity const & announced ) {
    Standing const before = adapter.standing();
    bool const hasOldState = before.state == Standing::expected;
    bool const isOwn = before.state == Standing::absent && entity.owner(); // made here, too
-   bool const takesArguments = &entity != &announced && !( self_.flags() & Adapter::readOnlyProxy );
+   bool const isUnited = &entity != &announced;
    if( !before.id ) adapter.inheritFlags( self_ );
    if( isOwn ) {
-      if( takesArguments && !self_.standing().isCopy() )
+      if( isUnited && !self_.standing().isCopy() )
          adapter.receiver().takeArguments( announced );
       adapter.sender().announced( id, self_.sender() );
    } else {
       roster().bind( adapter, id, self_.standing().state );
-      if( takesArguments ) adapter.receiver().takeArguments( announced );
+      if( isUnited ) adapter.receiver().takeArguments( announced );
    }
    if( Adapter * root = transferRoot(); root && !before.id )
       adapter.receiver().beginTransfer( *root, hasOldState );
@@ -394,7 +394,8 @@ void Receiver::takeArguments( Entity const & announced ) {
    for( Attribute const * a : self_.type().madeFrom ) {
       if( !a->isLogged ) continue;
       Item const item{ self_.type().place( a->id ), {} };
-      if( accepts( item ) )
+      if( isReadOnly( *a ) ) self_.sender().markDue( item );
+      else if( accepts( item ) )
          applying( item, nullptr, [ & ] { return takeOver( item, announced ); } );
    }
 }

@@ -105,9 +105,9 @@ void Sender::offer( bool mounted ) {
    joinTransfers();
 }
 
-// The next pass belongs to the transfers under way.
+// What is due now belongs to the transfers under way. A pass that has begun may be behind it.
 void Sender::joinTransfers() {
-   isInTransfer_ = true;
+   passesInTransfer_ = scheduled.pass ? 2 : 1;
    schedule().add( self_ );
    schedule().prolongTransfers();
 }
@@ -137,7 +137,7 @@ void Sender::markState( bool whole ) {
 }
 
 void Sender::announced( EntityId id, Sender const & owner ) {
-   isInTransfer_ |= owner.isInTransfer_;
+   if( owner.isInTransfer() ) passesInTransfer_ = 1;
    roster().bind( self_, id, owner.self_.standing().state );
    // Arguments that can be set have gone with the announcement, if there was one from here.
    for( Attribute const * a : self_.type().madeFrom ) {
@@ -216,7 +216,7 @@ void Sender::appeared() {
    for( auto const & [ sender, item ] : std::exchange( awaitedBy_, {} ) ) {
       sender->awaits_.erase( item );
       sender->markDue( item );
-      if( isInTransfer_ ) sender->joinTransfers();
+      if( isInTransfer() ) sender->joinTransfers();
    }
 }
 
@@ -225,7 +225,7 @@ void Sender::clear() {
    written_.clear();
    offer_ = Offer::none;
    isMounted_ = false;
-   isInTransfer_ = false;
+   passesInTransfer_ = 0;
    while( !awaits_.empty() ) stopWaiting( Item( awaits_.begin()->first ) );
 }
 
@@ -260,10 +260,11 @@ Sender::Sent Sender::reach( Item const & item, Entity const & entity ) {
              " stays here: no module lists its type ", entity.info().name );
       return Sent::never;
    }
-   if( !target.isOnStream() && !target.sender().isAwaited() ) target.inheritFlags( self_ );
+   bool const isFirst = !target.isOnStream() && !target.sender().isAwaited();
    await( item, target.sender() );
    if( roster().isExpected( entity ) ) return Sent::awaits;
-   target.sender().isInTransfer_ |= isInTransfer_;
+   if( isFirst ) target.inheritFlags( self_ );
+   target.sender().passesInTransfer_ = 1;
    schedule().announceLater( target );
    return Sent::awaits;
 }
@@ -292,7 +293,7 @@ bool Sender::pass() {
       markState( true );
    }
    if( flow_ && !sendChanges() ) return false;
-   isInTransfer_ = false;
+   passesInTransfer_ = hasChanges() && passesInTransfer_ ? passesInTransfer_ - 1 : 0;
    if( offer_ == Offer::open ) schedule().endTransferLater( self_ );
    tidy();
    return true;
@@ -530,7 +531,7 @@ bool Sender::comesWithOwner() {
    Place p = owner ? owner->type().place( entity.parentAttrId() ) : KivType::notLogged;
    if( p == KivType::notLogged ) return false;
    owner->sender().markDue( { p, owner->sender().members( p ).keyOf( entity ) } );
-   if( isInTransfer_ ) owner->sender().joinTransfers();
+   if( isInTransfer() ) owner->sender().joinTransfers();
    return true;
 }
 

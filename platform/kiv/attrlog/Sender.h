@@ -61,7 +61,7 @@ public:
    // Sends what is due, once through; false when there is no room for the rest.
    bool pass();
    // Whether the transfers under way end after the next pass only.
-   bool isInTransfer() const { return isInTransfer_; }
+   bool isInTransfer() const { return passesInTransfer_; }
    // Ends the transfers of the entity and of its collections; false when there is no room.
    bool endTransfer();
    // What the schedule has queued; only the schedule changes it.
@@ -166,7 +166,7 @@ private:
    Adapter & self_;
    Offer offer_ = Offer::none;
    bool isMounted_ = false;
-   bool isInTransfer_ = false;
+   U8 passesInTransfer_ = 0; // how many of the next ones
    std::unique_ptr< Flow > flow_; // while something is due
    std::map< Item, Written > written_; // of a copy, at least while the peer may not have read it
    std::size_t enoughWritten_ = 8;

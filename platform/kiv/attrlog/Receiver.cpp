@@ -301,7 +301,10 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    }
    Entity const * present = members( p ).entityAt( item.key );
    bool isLookup = present && isMadeAlike( *present, *announced );
-   if( isReadOnly( a ) && !isLookup ) refuse( item );
+   if( isReadOnly( a ) && !isLookup ) {
+      if( roster().isNew( id ) ) roster().refuse( id ); // the peer may refer to it all the same
+      refuse( item );
+   }
 
    Ptr< Entity > const known = roster().isNew( id ) ? announced : roster().entity( id );
    if( known && !isMadeAlike( *known, *announced ) )

@@ -146,6 +146,7 @@ void Roster::endedAtPeer( EntityId id, bool refused ) {
    if( !standing.secondId ) {
       bool isOffered = refused && adapter->sender().isMounted();
       reset( *adapter );
+      if( refused ) moved_[ held.get() ] = Moved::hasLeft;
       if( isOffered ) adapter->sender().offer( true );
       return;
    }

@@ -173,6 +173,29 @@ TEST_F( AttrLogEdges, aCompleteStateHasWhatItRefersTo ) {
    EXPECT_EQ( completed, 1 );
 }
 
+// With little room, a port's pass stands in the middle when what it refers to appears.
+TEST_F( AttrLogEdges, aCompleteStateHasItsMembersReferences ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   for( int i = 1; i < 9; ++i ) {
+      Ptr port = ports->intfConfigIs( "Ethernet" + std::to_string( i ) );
+      port->defaultConfigIs( ports->intfConfigIs( "Ethernet" + std::to_string( i % 8 + 1 ) ) );
+      port->l2MtuIs( 9000 );
+      port->descriptionIs( "x" );
+   }
+   int missing = -1;
+   b().onComplete = [ & ]( auto const & entity ) {
+      missing = 0;
+      for( Ptr port : ptrCast< EthPhyIntfConfigDir >( entity )->intfConfig() )
+         missing += !port->defaultConfig();
+   };
+   a().out()->limitIs( 1 );
+   a().mount( ports );
+   link->drain();
+   EXPECT_EQ( missing, 0 );
+   ports->intfConfig( "Ethernet1" )->defaultConfigIs( nullptr ); // or they outlive the test
+   link->drain();
+}
+
 // --- members that take the place of others
 
 TEST_F( AttrLogEdges, whatMayOnlyBeReadComesBackWhenItIsMadeAnew ) {

@@ -41,6 +41,7 @@ public:
 
    static TypeInfo const typeInfo;
    inline static U32 timesRead = 0; // what is below any crate
+   bool isSealed = false; // its label stays
 
 private:
    Ptr< Crate > below_;
@@ -99,7 +100,10 @@ void Crate::weightIs( U32 v ) {
    if( !v ) throw RangeException( "a crate has a weight" );
    set( crateRows, weight_, v );
 }
-void Crate::labelIs( String8 v ) { set( crateRows, label_, v ); }
+void Crate::labelIs( String8 v ) {
+   if( isSealed ) throw RangeException( "a sealed crate keeps its label" );
+   set( crateRows, label_, v );
+}
 Yard::Yard( Name name )
    : EntityType( name ), crate_( *this, yardRows[ "crate" ] ), gate_( *this, yardRows[ "gate" ] ),
      place_( *this, yardRows[ "place" ] ) {}
@@ -167,6 +171,29 @@ TEST_F( AttrLogEdges, aCompleteStateHasWhatItRefersTo ) {
    a().mount( status );
    link->drain();
    EXPECT_EQ( completed, 1 );
+}
+
+// With little room, a port's pass stands in the middle when what it refers to appears.
+TEST_F( AttrLogEdges, aCompleteStateHasItsMembersReferences ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   for( int i = 1; i < 9; ++i ) {
+      Ptr port = ports->intfConfigIs( "Ethernet" + std::to_string( i ) );
+      port->defaultConfigIs( ports->intfConfigIs( "Ethernet" + std::to_string( i % 8 + 1 ) ) );
+      port->l2MtuIs( 9000 );
+      port->descriptionIs( "x" );
+   }
+   int missing = -1;
+   b().onComplete = [ & ]( auto const & entity ) {
+      missing = 0;
+      for( Ptr port : ptrCast< EthPhyIntfConfigDir >( entity )->intfConfig() )
+         missing += !port->defaultConfig();
+   };
+   a().out()->limitIs( 1 );
+   a().mount( ports );
+   link->drain();
+   EXPECT_EQ( missing, 0 );
+   ports->intfConfig( "Ethernet1" )->defaultConfigIs( nullptr ); // or they outlive the test
+   link->drain();
 }
 
 // --- members that take the place of others
@@ -385,6 +412,154 @@ TEST_F( AttrLogEdges, nobodyHasReadMoreThanWasSent ) {
          EXPECT_THROW( link->inject( Link::a, out->buffer().view() ), AttrLogRecordException );
       else EXPECT_NO_THROW( link->inject( Link::a, out->buffer().view() ) );
    }
+}
+
+// --- whatever programs do
+
+// None of the two can wait for the other one.
+TEST_F( AttrLogEdges, whatIsMadeFromEachOtherArrives ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr one = yard->crateIs( "a" ), other = yard->crateIs( "b" );
+   one->belowIs( other );
+   other->belowIs( one );
+   Ptr copy = offer( yard );
+   expectEqual( { { yard, copy } } );
+   other->belowIs( nullptr ); // or they outlive the test
+   expectEqual( { { yard, copy } } );
+}
+
+struct Reaction : Crate::NotifieeConst {
+   Reaction( Ptr< Crate > const & crate, std::function< void() > act ) : act( act ) {
+      isWeakReferenceIs( true );
+      notifierIs( crate );
+   }
+   void onLabel() override { act(); }
+   std::function< void() > act;
+};
+
+// Only a sanitizer sees whether memory is used that was freed.
+TEST_F( AttrLogEdges, anObserverMayEndACopyWhoseStateIsSetBack ) {
+   Ptr yard = new Yard( "yard" );
+   yard->crateIs( "a" )->labelIs( "old" );
+   Ptr copy = offer( yard );
+   yard->crate( "a" )->labelIs( "" );
+   connect();
+   b().takeUp( copy );
+   Ptr observer = new Reaction( copy->crate( "a" ), [ & ] {
+      b().unmount( copy );
+      copy->crateDel( "a" );
+   } );
+   a().mount( yard );
+   link->drain();
+   EXPECT_FALSE( copy->crate( "a" ) );
+}
+
+TEST_F( AttrLogEdges, whatRefersToARefusedMemberGetsItAllTheSame ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr copy = offer( yard );
+   flagsAre( yard, Link::a, Adapter::defaultFlags | Adapter::readOnlyProxy );
+   Ptr own = new Yard( "own" );
+   Ptr ownA = offer( own, Link::b );
+   own->placeIs( "1", copy->crateIs( "a" ) );
+   drainWithErrors();
+   EXPECT_FALSE( copy->crate( "a" ) );
+   ASSERT_TRUE( own->place( "1" ) );
+   expectEqual( { { own, ownA } } );
+}
+
+TEST_F( AttrLogEdges, aRefusedReferenceToWhatHasGoneIsSetBack ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr some = new AllEthPhyIntfConfigDir( "some" );
+   ports->intfConfigIs( "Ethernet1" );
+   Ptr copies = offer( ports );
+   Ptr someCopies = offer( some );
+   for( Ptr< Entity > dir : { Ptr< Entity >( ports ), Ptr< Entity >( some ) } )
+      flagsAre( dir, Link::a, Adapter::defaultFlags | Adapter::readOnlyProxy );
+   Ptr port = copies->intfConfigDel( "Ethernet1" );
+   someCopies->intfConfigIs( port );
+   drainWithErrors();
+   expectEqual( { { ports, copies }, { some, someCopies } } );
+}
+
+TEST_F( AttrLogEdges, whatMayNotBeSentIsNotSentWithALookup ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr copy = offer( yard );
+   flagsAre( copy, Link::b, Adapter::defaultFlags | Adapter::readOnly );
+   yard->crateIs( "a" )->labelIs( "A" );
+   copy->crateIs( "a" )->labelIs( "B" );
+   expectEqual( { { yard, copy } } );
+   EXPECT_EQ( yard->crate( "a" )->label(), "A" );
+}
+
+// The second end does not answer the answer, however long it is.
+TEST_F( AttrLogEdges, endsThatRefuseEachOtherComeToRest ) {
+   for( U32 size : { 10, 40'000 } ) {
+      SCOPED_TRACE( size );
+      connect();
+      Ptr crate = new Crate( "crate", nullptr, 1 );
+      Ptr copy = offer( crate );
+      crate->labelIs( std::string( size, 'a' ) );
+      copy->labelIs( std::string( size, 'b' ) );
+      crate->isSealed = copy->isSealed = true;
+      drainWithErrors();
+   }
+}
+
+TEST_F( AttrLogEdges, aFailingOnEntityKeepsOnCompleteFromNothing ) {
+   Ptr crate = new Crate( "crate", nullptr, 1 );
+   Ptr yard = new Yard( "yard" );
+   yard->placeIs( "1", crate ); // so it is there before it is mounted
+   offer( yard );
+   int completed = 0;
+   b().onEntity = []( auto const & ) { throw Exception( "the program's own" ); };
+   b().onComplete = [ & ]( auto const & ) { ++completed; };
+   a().mount( crate );
+   drainWithErrors();
+   EXPECT_EQ( completed, 1 );
+}
+
+TEST_F( AttrLogEdges, aMemberThatWasTakenOffIsMountedAgain ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr crate = yard->crateIs( "a" );
+   Ptr copy = offer( yard );
+   a().unmount( crate );
+   link->drain();
+   a().mount( crate );
+   crate->labelIs( "new" );
+   expectEqual( { { yard, copy } } );
+}
+
+TEST_F( AttrLogEdges, aStateFollowsTheConfigurationThatItIsMadeFrom ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr states = new PeerIntfStatusDir( "states" );
+   states->intfStatusIs( "Ethernet1", ports->intfConfigIs( "Ethernet1" ), 1 );
+   offer( ports );
+   Ptr copies = offer( states );
+   a().unmount( ports );
+   link->drain();
+   Ptr portCopies = offer( ports );
+   EXPECT_EQ( copies->intfStatus( "Ethernet1" )->defaultConfig(),
+              portCopies->intfConfig( "Ethernet1" ) );
+}
+
+TEST_F( AttrLogEdges, aSingleChildThatOthersWaitForIsReplacedInOneStep ) {
+   Ptr yard = new Yard( "yard" ), other = new Yard( "other" );
+   yard->gateIs( "north" );
+   Ptr copy = offer( yard );
+   offer( other );
+   struct Gates : Yard::NotifieeConst {
+      void onGate() override { seen.push_back( bool( notifier()->gate() ) ); }
+      std::vector< bool > seen;
+   };
+   Ptr observer = new Gates;
+   observer->notifierIs( copy );
+   flagsAre( yard, Link::a, Adapter::defaultFlags | 0x20 );
+   yard->gateIs( "south" );
+   other->placeIs( "1", yard->gate() );
+   link->drain();
+   flagsAre( yard, Link::a, Adapter::defaultFlags );
+   link->drain();
+   EXPECT_THAT( observer->seen, ElementsAre( true ) );
 }
 
 } // namespace

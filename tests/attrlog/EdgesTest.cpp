@@ -529,19 +529,6 @@ TEST_F( AttrLogEdges, aMemberThatWasTakenOffIsMountedAgain ) {
    expectEqual( { { yard, copy } } );
 }
 
-TEST_F( AttrLogEdges, aStateFollowsTheConfigurationThatItIsMadeFrom ) {
-   Ptr ports = new EthPhyIntfConfigDir( "ports" );
-   Ptr states = new PeerIntfStatusDir( "states" );
-   states->intfStatusIs( "Ethernet1", ports->intfConfigIs( "Ethernet1" ), 1 );
-   offer( ports );
-   Ptr copies = offer( states );
-   a().unmount( ports );
-   link->drain();
-   Ptr portCopies = offer( ports );
-   EXPECT_EQ( copies->intfStatus( "Ethernet1" )->defaultConfig(),
-              portCopies->intfConfig( "Ethernet1" ) );
-}
-
 TEST_F( AttrLogEdges, aSingleChildThatOthersWaitForIsReplacedInOneStep ) {
    Ptr yard = new Yard( "yard" ), other = new Yard( "other" );
    yard->gateIs( "north" );

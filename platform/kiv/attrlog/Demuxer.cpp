@@ -52,8 +52,9 @@ Ptr< Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
                                     ( entity->info().registerModule ? "its module does not list it"
                                                                     : "mount what they hold" ) );
    Adapter & adapter = roster_.adapterOf( *entity );
-   bool comesAnyway =
-      roster_.ownerOf( *entity ) || ( adapter.entityId() && adapter.standing().isCopy() );
+   // What is not on the stream comes with its owner, if that is there.
+   bool comesAnyway = adapter.entityId() ? roster_.ownerOf( *entity ) || adapter.standing().isCopy()
+                                         : adapter.sender().comesWithOwner();
    if( !comesAnyway && !adapter.sender().isMounted() ) adapter.sender().offer( true );
    return &adapter;
 }

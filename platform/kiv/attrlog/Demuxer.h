@@ -51,6 +51,8 @@ public:
    // caller must keep it alive. Returns its adapter, or null when the connection has gone.
    Ptr< Adapter > mount( Ptr< Entity > const & );
    // Takes it off the stream again, with all that it owns. The peer keeps what it has, as its own.
+   // If it is mounted again, that is another object there: references follow, but for those that
+   // an entity has been made from.
    void unmount( Ptr< Entity > const & );
 
    // Called with each entity that the peer mounts, before its state arrives. It lives at least as

@@ -75,7 +75,7 @@ bool Receiver::handleControl( AttributeId id, In & in ) {
 void Receiver::handleAttribute( Arrival & arrival, bool reject ) {
    if( positive( arrival.id ) == Control::wrapped ) unwrap( arrival );
    arrival.wantsReply = noReplyTo_ != positive( arrival.id );
-   if( !arrival.wantsReply ) noReplyTo_ = 0;
+   if( !arrival.isFull ) noReplyTo_ = 0; // a value may come in several records
    Place const p = placeOf( arrival.id );
    if( p == KivType::notLogged ) return;
    Attribute const & a = attribute( p );
@@ -83,10 +83,10 @@ void Receiver::handleAttribute( Arrival & arrival, bool reject ) {
 
    if( reject ) return self_.sender().markDue( itemIn( p, arrival.in, removed ) );
    if( a.owns() && !removed ) return applyOwnedMember( p, arrival );
-   if( isReadOnly( a ) ) refuse( itemIn( p, arrival.in, removed ) );
-
    Item item{ p, {} };
    if( a.holds == Holds::references && !removed ) return applyReference( item, arrival );
+   if( isReadOnly( a ) ) refuse( itemIn( p, arrival.in, removed ) );
+
    if( a.isCollection() ) {
       item.key = members( p ).readKey( arrival.in );
       passKey( arrival.in, arrival.behindKey );
@@ -260,6 +260,7 @@ void Receiver::applyReference( Item const & where, Arrival & arrival ) {
    Members & all = members( where.place );
    Entity & member = memberIn( a, referred );
    Item item{ where.place, where.key ? where.key : all.keyOf( member ) };
+   if( isReadOnly( a ) ) refuse( item );
    if( accepts( item ) )
       applying( item, &arrival, [ & ] {
          all.entityIs( item.key, member );
@@ -362,13 +363,14 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
 void Receiver::adopt( EntityId id, Entity & entity, Entity const & announced ) {
    Adapter & adapter = roster().adapterOf( entity );
    Standing const before = adapter.standing();
-   bool const hasOldState = before.state == Standing::expected;
-   bool const isOwn = before.state == Standing::absent && entity.owner(); // made here, too
+   bool const isMadeHere = before.state == Standing::absent && entity.owner();
+   bool const isOwn =
+      isMadeHere && !( self_.flags() & Adapter::readOnly ); // what is set here counts
+   bool const hasOldState = before.state == Standing::expected || ( isMadeHere && !isOwn );
    bool const isUnited = &entity != &announced;
    if( !before.id ) adapter.inheritFlags( self_ );
    if( isOwn ) {
-      if( isUnited && !self_.standing().isCopy() )
-         adapter.receiver().takeArguments( announced );
+      if( isUnited && !self_.standing().isCopy() ) adapter.receiver().takeArguments( announced );
       adapter.sender().announced( id, self_.sender() );
    } else {
       roster().bind( adapter, id, self_.standing().state );
@@ -450,6 +452,7 @@ void Receiver::sweepAll( std::vector< Ptr< Adapter > > const & all ) {
 
 // Sets back what the peer has not named: of the attributes from the first to the last.
 void Receiver::sweep( Place first, Place last ) {
+   Ptr< Entity > const held = self_.notifier(); // whatever observers do
    Ptr< Entity > fresh;
    for( Item item{ first, {} }; transfer_; ) { // until an observer takes the entity off the stream
       auto next = transfer_->unnamed.lower_bound( item );
@@ -485,8 +488,7 @@ void Receiver::endTransfer() {
    std::vector< Ptr< Adapter > > all = std::move( transfer_->below );
    all.push_back( &self_ );
    sweepAll( all );
-   Demuxer & demuxer = self_.demuxer();
-   if( isMounted && self_.entityId() && demuxer.onComplete ) demuxer.onComplete( self_.notifier() );
+   if( isMounted && self_.entityId() ) report( self_.demuxer().onComplete );
 }
 
 void Receiver::applyMarker( In & in ) {
@@ -508,6 +510,15 @@ void Receiver::applyMarker( In & in ) {
    if( transfer_ && !transfer_->root && transfer_->unnamed.empty() ) transfer_.reset();
 }
 
+// What the program's function throws keeps nothing else back.
+void Receiver::report( std::function< void( Ptr< Entity > const & ) > const & function ) const {
+   try {
+      if( function ) function( self_.notifier() );
+   } catch( ... ) {
+      self_.demuxer().noteError();
+   }
+}
+
 void Receiver::applySyncMode( In & in ) {
    U32 mode = in.nextU32();
    in.needEnd();
@@ -519,16 +530,15 @@ void Receiver::applySyncMode( In & in ) {
       case SyncMode::complete: return endTransfer();
       case SyncMode::present:
          if( isUnderWay ) transfer_->isMounted = true;
-         if( demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
-         if( !isUnderWay && self_.entityId() && demuxer.onComplete )
-            demuxer.onComplete( self_.notifier() );
+         report( demuxer.onEntity );
+         if( !isUnderWay && self_.entityId() ) report( demuxer.onComplete );
          return;
       case SyncMode::mounted:
       case SyncMode::referred:
          // Of what has just been announced it is known already what an older copy holds.
          if( !isUnderWay ) beginTransfer( self_, true );
          transfer_->isMounted = mode == static_cast< U32 >( SyncMode::mounted );
-         if( transfer_->isMounted && demuxer.onEntity ) demuxer.onEntity( self_.notifier() );
+         if( transfer_->isMounted ) report( demuxer.onEntity );
    }
 }
 

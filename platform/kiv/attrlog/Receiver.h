@@ -84,6 +84,7 @@ private:
    void adopt( EntityId, Entity &, Entity const & announced );
    void applyMarker( In & );
    void applySyncMode( In & );
+   void report( std::function< void( Ptr< Entity > const & ) > const & ) const;
    void applyDue( In & );
    void applyLater( In & );
    bool takeOver( Item const &, Entity const & from );

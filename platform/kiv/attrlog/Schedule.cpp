@@ -18,11 +18,13 @@ void Schedule::endTransferLater( Adapter & adapter ) {
 
 void Schedule::notice( EntityId id, AttributeId control, std::optional< U32 > number,
                        std::string const & key ) {
-   constexpr std::size_t enough = 1 << 16; // of what a peer asks for that does not read
-   if( !id || !out_.demuxer() || ( control == Control::due && notices_.size() > enough ) ) return;
+   // A peer that does not read must not cost memory without end: it is asked for whole collections.
+   constexpr std::size_t enough = 1 << 15;
+   bool const isCrowded = control == Control::due && notices_.size() > enough;
+   if( !id || !out_.demuxer() || ( isCrowded && notices_.size() > 2 * enough ) ) return;
    Out payload;
    if( number ) write( payload, *number );
-   payload.buffer().append( key );
+   if( !isCrowded ) payload.buffer().append( key );
    Notice notice{ id, control, std::string( payload.buffer().view() ), passes_ + queue_.size() };
    if( notices_.empty() || !notices_.back().isSameAs( notice ) )
       notices_.push_back( std::move( notice ) );

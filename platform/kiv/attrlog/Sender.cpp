@@ -34,17 +34,17 @@ void Sender::changed( Item const & item ) {
    bool mustWait = !self_.entityId() || isMarked( item.place ) || self_.isMuted() ||
                    self_.flags() & Adapter::queueAlways ||
                    !( self_.flags() & Adapter::onDemand || schedule().isIdle() );
-   if( mustWait || send( item ) == Sent::noRoom ) markDue( item );
+   if( mustWait || send( item ) == Sent::noRoom ) markDue( item, true );
 }
 
-void Sender::markDue( Item const & item ) {
+void Sender::markDue( Item const & item, bool hasChanged ) {
    if( item.place != wholeEntity ) flow().due.set( item.place );
    if( item.key ) {
       Members const & members = this->members( item.place );
       CollectionOut & c = flow().collections[ item.place ];
       auto [ change, isFirst ] = c.changes.try_emplace( item.key );
       // A single child is replaced at once. But a second change may lead to one like that before.
-      bool isAnother = !isFirst && attribute( item.place ).holds == Holds::child;
+      bool isAnother = hasChanged && !isFirst && attribute( item.place ).holds == Holds::child;
       change->second |= isAnother || !members.has( item.key );
       // A copy owes them one by one: it may not know all that the other end has there.
       if( !self_.standing().isCopy() && c.changes.size() > enoughChanges( members ) ) {
@@ -139,11 +139,12 @@ void Sender::markState( bool whole ) {
 void Sender::announced( EntityId id, Sender const & owner ) {
    if( owner.isInTransfer() ) passesInTransfer_ = 1;
    roster().bind( self_, id, owner.self_.standing().state );
-   // Arguments that can be set have gone with the announcement, if there was one from here.
+   // Arguments that can be set have gone with the announcement, if it was one from here. But it did
+   // not wait for what these refer to.
    for( Attribute const * a : self_.type().madeFrom ) {
       if( !a->isLogged ) continue;
       Item const item{ self_.type().place( a->id ), {} };
-      if( id & ofPeer ) markDue( item );
+      if( id & ofPeer || a->reference ) markDue( item );
       else wrote( item );
    }
    if( offer_ != Offer::due ) markState( false );
@@ -271,7 +272,8 @@ Sender::Sent Sender::reach( Item const & item, Entity const & entity ) {
 
 Sender::Sent Sender::reachArguments( Item const & item, Entity const & entity ) {
    for( Attribute const * a : entity.info().type()->madeFrom ) {
-      Entity const * needed = a->reference ? a->reference( entity ) : nullptr;
+      // What can be set follows later: two entities might wait for each other.
+      Entity const * needed = a->reference && !a->write ? a->reference( entity ) : nullptr;
       if( !needed ) continue;
       if( reach( item, *needed ) == Sent::awaits ) return Sent::awaits;
    }
@@ -524,7 +526,6 @@ void Sender::writeLater( Item const & item ) {
    record.commit();
 }
 
-// Has the owner announce this entity, if that is on the stream itself.
 bool Sender::comesWithOwner() {
    Entity const & entity = self_.entity();
    Adapter * owner = roster().ownerOf( entity );

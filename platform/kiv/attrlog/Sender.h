@@ -35,7 +35,7 @@ public:
    // The item has changed here.
    void changed( Item const & );
    // Has a pass send the item as it is then.
-   void markDue( Item const & );
+   void markDue( Item const &, bool hasChanged = false );
    // The peer has the member already.
    void markKnown( Item const & );
    // Sends what stands here in place of what the peer has sent.
@@ -48,6 +48,8 @@ public:
    // Has a pass send it. If "mounted", the peer calls onEntity and onComplete.
    void offer( bool mounted );
    bool isMounted() const { return isMounted_; }
+   // Has the owner announce the entity; false if that is not on the stream.
+   bool comesWithOwner();
    // A record of the owner, from here or from the peer, has announced the entity under that
    // identifier. Sends what the peer does not have with that.
    void announced( EntityId, Sender const & owner );
@@ -140,7 +142,6 @@ private:
    void await( Item const &, Sender & );
    void stopWaiting( Item const & );
 
-   bool comesWithOwner();
    Sent announce();
    Sent send( Item const & );
    bool sendChanges();

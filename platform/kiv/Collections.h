@@ -123,11 +123,11 @@ public:
    }
    // Removes and tells; hands back what was there, or an empty one.
    Stored del( K key ) {
-      std::optional< Stored > removed = map_.remove( key );
-      if( !removed ) return Stored();
-      if constexpr( std::is_base_of_v< Entity, M > ) leave( **removed );
+      Stored removed{};
+      if( !map_.remove( key, removed ) ) return removed;
+      if constexpr( std::is_base_of_v< Entity, M > ) leave( *removed );
       tell( key );
-      return std::move( *removed );
+      return removed;
    }
    Stored del( Iterator const & at ) { return at ? del( at.key() ) : Stored(); }
    // One by one, once through: what observers insert on the way behind the walk stays.

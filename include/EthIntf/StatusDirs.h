@@ -25,7 +25,8 @@ public:
    using Dir::Dir;
    using typename Dir::Iterator, typename Dir::Member, typename Dir::ConstMember;
 
-   M const & intfStatus() const { return members_; }
+   M const & intfStatus() { return members_; }
+   Kiv::ConstMembers< M > intfStatus() const { return members_; }
    Member intfStatus( Ostel::IntfId key ) { return members_[ key ]; }
    ConstMember intfStatus( Ostel::IntfId key ) const { return members_[ key ]; }
    // Owned, the member made of these arguments, new or not; else stores the reference.
@@ -59,7 +60,8 @@ public:
    using Dir::Dir;
    using typename Dir::Iterator, typename Dir::Member, typename Dir::ConstMember;
 
-   M const & intfStatusLocal() const { return members_; }
+   M const & intfStatusLocal() { return members_; }
+   Kiv::ConstMembers< M > intfStatusLocal() const { return members_; }
    Member intfStatusLocal( Ostel::IntfId key ) { return members_[ key ]; }
    ConstMember intfStatusLocal( Ostel::IntfId key ) const { return members_[ key ]; }
    auto intfStatusLocalIs( A... member ) { return members_.is( member... ); }

@@ -110,6 +110,7 @@ public:
    using Map = HashMap< M, K >;
    using Iterator = typename Map::Iterator;
    using Element = M;
+   using Key = K;
    using Stored = typename Map::Member;
    using Members::Members;
 
@@ -189,6 +190,31 @@ protected:
    void tellKey( LogKey const & key ) const final { notify( keyFrom( key ) ); }
 
    Map map_;
+};
+
+// A collection of entities as a const entity shows it: its members are const as well.
+template< class C > class ConstMembers {
+public:
+   using Member = Ptr< typename C::Stored::Pointee const >;
+   struct Iterator : C::Iterator {
+      Member operator*() const { return C::Iterator::operator*(); }
+      void operator->() const = delete;
+      Iterator & operator++() {
+         C::Iterator::operator++();
+         return *this;
+      }
+   };
+
+   ConstMembers( C const & all ) : all_( all ) {}
+
+   Iterator begin() const { return { all_.begin() }; }
+   Iterator end() const { return {}; }
+   Member operator[]( typename C::Key const & key ) const { return all_[ key ]; }
+   U32 size() const { return all_.size(); }
+   U32 version() const { return all_.version(); }
+
+private:
+   C const & all_;
 };
 
 // Values under keys, references to entities among them. The owner's operations may be overridden,

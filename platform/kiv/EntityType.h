@@ -279,19 +279,27 @@ template< class X, class C, void ( X::NotifieeConst::*on )( typename C::K ) >
 constexpr Attribute entities( AttributeId id ) {
    return keyed< X, typename C::K, on >( id, C::holds, C::Element::typeInfo, C::keyName );
 }
-// The types follow from the getter: entities< &X::port, &N::onPort >.
-template< class X, class C > struct CollectionGetter {
+// The types follow from the getter: entities< &X::port, &N::onPort >. Of a getter that
+// is overloaded for const entities, the other one counts.
+template< class Get > struct CollectionGetter {
+   using M = MemberPointer< Get >;
+   using X = std::remove_const_t< typename M::Class >;
+   using C = typename M::Type;
    using On = void ( X::NotifieeConst::* )( typename C::K );
-   constexpr CollectionGetter( C const & ( X::*get )() const ) : get( get ) {}
-   C const & ( X::*get )() const;
+   constexpr CollectionGetter( Get get ) : get( get ) {}
+   Get get;
 };
+template< class X, class C >
+CollectionGetter( C const & (X::*)() const ) -> CollectionGetter< C const & (X::*)() const >;
+template< class X, class C >
+CollectionGetter( C const & (X::*)() ) -> CollectionGetter< C const & (X::*)() >;
+
 template< CollectionGetter getter, typename decltype( getter )::On on >
 constexpr Attribute entities( AttributeId id ) {
    static_assert( nameOf< getter.get >() == toldName< on >.data(),
                   "the operations of a collection port are port and onPort" );
-   return [ id ]< class X, class C >( CollectionGetter< X, C > ) {
-      return entities< X, C, on >( id );
-   }( getter );
+   using Getter = decltype( getter );
+   return entities< typename Getter::X, typename Getter::C, on >( id );
 }
 
 // What the operations of a collection of values take and give, by its setter.

@@ -139,10 +139,15 @@ template< class Dir > using Found = decltype( std::declval< Dir & >().intfConfig
 static_assert( std::same_as< Found< EthPhyIntfConfigDir >, Ptr< EthPhyIntfConfig > > );
 static_assert( std::same_as< Found< EthPhyIntfConfigDir const >, Ptr< EthPhyIntfConfig const > > );
 
+template< class Dir > using Walked = decltype( *std::declval< Dir & >().intfConfig().begin() );
+static_assert( std::same_as< Walked< EthPhyIntfConfigDir >, Ptr< EthPhyIntfConfig > const & > );
+static_assert( std::same_as< Walked< EthPhyIntfConfigDir const >, Ptr< EthPhyIntfConfig const > > );
+
 TEST_F( Owning, keepsItsOrderHoweverItIsFilled ) {
    Ports all = ports( 200 ), expected = inOrder( all );
    for( IntfId k : all ) dir->intfConfigIs( k );
    EXPECT_EQ( keysOf( dir->intfConfig() ), expected );
+   EXPECT_EQ( keysOf( std::as_const( *dir ).intfConfig() ), expected );
    U32 version = dir->intfConfig().version();
    dir->intfConfigDelAll();
    EXPECT_EQ( watcher->gone, expected );

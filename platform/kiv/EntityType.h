@@ -32,8 +32,8 @@
 // What the compiler can't see of this is checked when the type is first used, mostly when the
 // library is loaded.
 //
-// A collection knows its row. One that owns its members, with onPort( Ostel::IntfId ) among the
-// observer's operations:
+// A collection is made with its row. One that owns its members, with onPort( Ostel::IntfId ) among
+// the observer's operations:
 //
 //    using Ports = Kiv::Owned< Port, &Port::intfId >; // each is made from its key
 //    Ports const & port() const { return port_; }
@@ -60,7 +60,7 @@ namespace Kiv {
 template< class X, class B > class EntityType : public B {
 public:
    using Base = B;
-   using NotifieeConst = ObserverOf< X, B >; // unless the type has something of its own to tell
+   using NotifieeConst = ObserverOf< X, B >; // unless the type has attributes to observe
    using Notifiee = NotifieeConst;
    using GenericIf_ = GenericIfEntity;
    using _Type = KivType;
@@ -218,7 +218,7 @@ template< auto bound > constexpr auto valueOfBound() {
    if constexpr( requires { bound(); } ) return bound();
    else return bound;
 }
-// A range error that tells the bounds by their names.
+// A range error with the names of the bounds.
 [[noreturn]] void throwOutOfBounds( Attribute const &, std::string_view least,
                                     std::string_view most );
 
@@ -243,7 +243,7 @@ template< class K > std::remove_cvref_t< K > const & keyAs( void const * key ) {
    return *static_cast< std::remove_cvref_t< K > const * >( key );
 }
 
-// The name of the attribute that an observer's operation tells of: "port" for onPort.
+// The name of the attribute that an observer's operation is called for: "port" for onPort.
 template< auto on >
 inline constexpr auto toldName = [] {
    constexpr std::string_view operation = nameOf< on >();

@@ -127,7 +127,7 @@ public:
    void insert( K const & key, Member member ) {
       link( *new MemberNode( key, std::move( member ) ), *behind( key ) );
    }
-   // Hands over what was there; false if there was nothing.
+   // Moves what was there to "removed"; false if there was nothing.
    bool remove( K const & key, Member & removed ) {
       MemberNode * found = at( key );
       if( !found ) return false;

@@ -33,7 +33,7 @@ public:
    virtual void isNondestructingIs( bool );
    bool isNondestructing() const { return ( word() & nondestructing ) == nondestructing; }
 
-   // Told once, when the last pointer has gone and before any destructor runs.
+   // Called once, when the last pointer has gone and before any destructor runs.
    virtual void zeroReferencesIs( bool ) {}
 
    virtual KivType * fwkType() const;

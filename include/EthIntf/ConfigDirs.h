@@ -23,7 +23,8 @@ public:
    using Dir::Dir;
    using typename Dir::Iterator, typename Dir::Member, typename Dir::ConstMember;
 
-   M const & intfConfig() const { return members_; }
+   M const & intfConfig() { return members_; }
+   Kiv::ConstMembers< M > intfConfig() const { return members_; }
    Member intfConfig( Ostel::IntfId key ) { return members_[ key ]; }
    ConstMember intfConfig( Ostel::IntfId key ) const { return members_[ key ]; }
    // In a directory that owns its members: finds the member, or makes it. In one that refers to

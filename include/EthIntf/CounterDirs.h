@@ -24,7 +24,8 @@ public:
       : EthIntfCounterDirOf::EntityType( intfId ),
         intfCounter_( *this, *X::typeInfo.attribute( "intfCounter" ) ) {}
 
-   Counters const & intfCounter() const { return intfCounter_; }
+   Counters const & intfCounter() { return intfCounter_; }
+   Kiv::ConstMembers< Counters > intfCounter() const { return intfCounter_; }
    Kiv::Ptr< C > intfCounter( Kiv::Name name ) { return intfCounter_[ name ]; }
    Kiv::Ptr< C const > intfCounter( Kiv::Name name ) const { return intfCounter_[ name ]; }
    // Finds the counter of that name, or makes it.
@@ -95,7 +96,8 @@ public:
    }
    Kiv::Ptr< Selvo::ShmemMan > shmemManDel() { return shmemMan_.del(); }
 
-   Dirs const & intfCounterDir() const { return intfCounterDir_; }
+   Dirs const & intfCounterDir() { return intfCounterDir_; }
+   Kiv::ConstMembers< Dirs > intfCounterDir() const { return intfCounterDir_; }
    Kiv::Ptr< EthIntfCounterDir > intfCounterDir( Ostel::IntfId id ) {
       return intfCounterDir_[ id ];
    }
@@ -149,7 +151,8 @@ public:
 
    explicit AllEthIntfCounterPtrDir( Kiv::Name );
 
-   Dirs const & intfCounterDir() const { return intfCounterDir_; }
+   Dirs const & intfCounterDir() { return intfCounterDir_; }
+   Kiv::ConstMembers< Dirs > intfCounterDir() const { return intfCounterDir_; }
    Dir intfCounterDir( Ostel::IntfId id ) { return intfCounterDir_[ id ]; }
    Kiv::Ptr< EthIntfCounterDir const > intfCounterDir( Ostel::IntfId id ) const {
       return intfCounterDir_[ id ];

@@ -25,7 +25,8 @@ public:
    using Dir::Dir;
    using typename Dir::Iterator, typename Dir::Member, typename Dir::ConstMember;
 
-   M const & intfStatus() const { return members_; }
+   M const & intfStatus() { return members_; }
+   Kiv::ConstMembers< M > intfStatus() const { return members_; }
    Member intfStatus( Ostel::IntfId key ) { return members_[ key ]; }
    ConstMember intfStatus( Ostel::IntfId key ) const { return members_[ key ]; }
    // In a directory that owns its members: finds the member, or makes it. In one that refers to
@@ -60,7 +61,8 @@ public:
    using Dir::Dir;
    using typename Dir::Iterator, typename Dir::Member, typename Dir::ConstMember;
 
-   M const & intfStatusLocal() const { return members_; }
+   M const & intfStatusLocal() { return members_; }
+   Kiv::ConstMembers< M > intfStatusLocal() const { return members_; }
    Member intfStatusLocal( Ostel::IntfId key ) { return members_[ key ]; }
    ConstMember intfStatusLocal( Ostel::IntfId key ) const { return members_[ key ]; }
    auto intfStatusLocalIs( A... member ) { return members_.is( member... ); }

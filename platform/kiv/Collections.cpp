@@ -108,7 +108,7 @@ Members & membersOf( Attribute const & attribute, void const * self ) {
 
 } // namespace
 
-// The members of an entity answer for themselves.
+// Each collection of an entity has these operations itself.
 constinit Collection const entityCollection{
    .count = []( Attribute const & a, void const * self ) { return membersOf( a, self ).size(); },
    .version = []( Attribute const & a,

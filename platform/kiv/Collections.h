@@ -25,7 +25,7 @@ template< class T > bool isHeld( NboAttrLog::In & in, T const & arrived, T const
    return true;
 }
 
-// A key as the attribute log sees it: the bytes that it travels as, in the order of the members. No
+// A key on the attribute log: the bytes that are sent for it, in the order of the members. No
 // key has neither bytes nor place.
 struct LogKey {
    U32 place = 0;
@@ -37,7 +37,7 @@ struct LogKey {
 // The row of every collection of an entity names this.
 extern Collection const entityCollection;
 
-// What the engines ask of any collection.
+// What the engines call on any collection.
 class Members {
 public:
    Members( Entity & owner, Attribute const & );
@@ -65,12 +65,12 @@ public:
    virtual void erase( LogKey const & ) = 0;
    // of values
    virtual void writeValue( LogKey const &, NboAttrLog::Out & ) const {}
-   // Says whether that is the value now.
+   // Returns whether that is the value now.
    virtual bool readValue( LogKey const &, NboAttrLog::In & ) { return true; }
    // of entities
    virtual Entity * entityAt( LogKey const & ) const { return nullptr; }
    virtual LogKey keyOf( Entity const & ) const { return {}; }
-   // In place of what is there, stores a reference, or a member without telling anybody.
+   // In place of what is there, stores a reference, or a member without notifying observers.
    virtual void entityIs( LogKey const &, Entity & ) {}
    void announce( LogKey const & key ) const { tellKey( key ); }
 
@@ -110,6 +110,7 @@ public:
    using Map = HashMap< M, K >;
    using Iterator = typename Map::Iterator;
    using Element = M;
+   using Key = K;
    using Stored = typename Map::Member;
    using Members::Members;
 
@@ -121,13 +122,13 @@ public:
       Stored const * found = map_.find( key );
       return found ? *found : Stored();
    }
-   // Removes and tells; hands back what was there, or an empty one.
+   // Removes the member and notifies; returns what was there, or an empty one.
    Stored del( K key ) {
-      std::optional< Stored > removed = map_.remove( key );
-      if( !removed ) return Stored();
-      if constexpr( std::is_base_of_v< Entity, M > ) leave( **removed );
+      Stored removed{};
+      if( !map_.remove( key, removed ) ) return removed;
+      if constexpr( std::is_base_of_v< Entity, M > ) leave( *removed );
       tell( key );
-      return std::move( *removed );
+      return removed;
    }
    Stored del( Iterator const & at ) { return at ? del( at.key() ) : Stored(); }
    // One by one, once through: what observers insert on the way behind the walk stays.
@@ -183,12 +184,37 @@ protected:
    static K keyFrom( LogKey const & key ) {
       NboAttrLog::In in( key.bytes );
       K k{};
-      readTolerant( in, k ); // refused from a peer, but here it may be a member's
+      readTolerant( in, k ); // an unknown number too: a member may have it as its key
       return k;
    }
    void tellKey( LogKey const & key ) const final { notify( keyFrom( key ) ); }
 
    Map map_;
+};
+
+// A collection of entities as a const entity shows it: its members are const as well.
+template< class C > class ConstMembers {
+public:
+   using Member = Ptr< typename C::Stored::Pointee const >;
+   struct Iterator : C::Iterator {
+      Member operator*() const { return C::Iterator::operator*(); }
+      void operator->() const = delete;
+      Iterator & operator++() {
+         C::Iterator::operator++();
+         return *this;
+      }
+   };
+
+   ConstMembers( C const & all ) : all_( all ) {}
+
+   Iterator begin() const { return { all_.begin() }; }
+   Iterator end() const { return {}; }
+   Member operator[]( typename C::Key const & key ) const { return all_[ key ]; }
+   U32 size() const { return all_.size(); }
+   U32 version() const { return all_.version(); }
+
+private:
+   C const & all_;
 };
 
 // Values under keys, references to entities among them. The owner's operations may be overridden,
@@ -314,7 +340,7 @@ template< class T > bool hasArgument( Entity const & entity, std::size_t place, 
 }
 // Makes a member from a reflective list of its constructor arguments.
 Ptr< Entity > entityFrom( Attribute const &, GenericIf const * list );
-// Refuses a null reference in the words that callers know.
+// The range error for a null reference.
 [[noreturn]] void throwNullReference( Attribute const & );
 
 // References to entities that live elsewhere.
@@ -336,12 +362,12 @@ public:
       }
       this->notify( k );
    }
-   // Inserts without telling anybody.
+   // Inserts it without notifying observers.
    void make( Ptr< M > const & member ) {
       K k = keyOfMember( member );
       if( !this->map_.find( k ) ) this->map_.insert( k, member );
    }
-   // Inserts what must not be there yet.
+   // Inserts it and notifies; a name-in-use error if the key is there.
    void insertNew( Ptr< M > const & member ) {
       K k = keyOfMember( member );
       if( this->map_.find( k ) ) throw NameInUseException( std::string( valueToStrep( k ) ) );
@@ -371,7 +397,7 @@ public:
    static constexpr Holds holds = Holds::members;
    using EntitiesOf< M, key >::EntitiesOf;
 
-   // Finds or makes the member, and tells only when it is new.
+   // Finds the member, or makes it and notifies.
    ValidPtr< M > is( K k, A... rest ) {
       Ptr< M > present = ( *this )[ k ];
       if( !present ) return add( new M( k, rest... ) );
@@ -380,12 +406,12 @@ public:
          argumentsAre( *present, { wrap( k ), wrap( rest )... } );
       return present;
    }
-   // Makes what must not be there yet.
+   // Makes the member; a name-in-use error if the key is there.
    ValidPtr< M > insertNew( K k, A... rest ) {
       if( this->map_.find( k ) ) throw NameInUseException( std::string( valueToStrep( k ) ) );
       return is( k, rest... );
    }
-   // Finds or makes it without telling anybody.
+   // Finds or makes it without notifying observers.
    Ptr< M > make( K k, A... rest ) {
       if( Ptr< M > const * present = this->map_.find( k ) ) return *present;
       Ptr member = new M( k, rest... );
@@ -434,7 +460,7 @@ public:
    }
 
    Ptr< M > get() const { return child_; }
-   // Keeps a child made from the same arguments; else replaces it and tells.
+   // Keeps a child made from the same arguments; else replaces it and notifies.
    template< class... A > ValidPtr< M > is( A const &... arguments ) {
       return replace( new M( arguments... ) );
    }
@@ -446,7 +472,7 @@ public:
       spares_.push_back( made );
       return made;
    }
-   // Removes and tells; hands back what was there.
+   // Removes the child and notifies; returns what was there.
    Ptr< M > del() {
       Ptr removed = std::exchange( child_, nullptr );
       if( !removed ) return {};
@@ -498,7 +524,8 @@ private:
    void tellKey( LogKey const & ) const override { owner_.notify( attribute_ ); }
 
    Ptr< M > child_;
-   std::vector< Ptr< M > > spares_; // made but never the child: they must hear when this ends
+   std::vector< Ptr< M > >
+      spares_; // made but never the child; they leave their parent when this ends
 };
 
 } // namespace Kiv

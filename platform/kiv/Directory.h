@@ -6,13 +6,13 @@
 namespace Kiv {
 
 // What all directories share; M is the collection. Its operations carry its name, so they are
-// declared by who derives from this: by the type X, or once by a template for all types that call
-// their collection the same.
+// declared in the class that derives from this: in the type X, or once in a template for all types
+// whose collections have the same name.
 template< class X, class B, class M > class DirectoryOf : public EntityType< X, B > {
 public:
    using Members = M;
    using Member = Ptr< typename M::Element >;
-   using ConstMember = Ptr< typename M::Element const >; // what a const directory hands out
+   using ConstMember = Ptr< typename M::Element const >; // what a const directory returns
    using Iterator = typename M::Iterator;
 
    explicit DirectoryOf( Name name )

@@ -129,8 +129,8 @@ void Entity::zeroReferencesIs( bool ) {
 }
 
 void Entity::handleZeroRef() const {
-   // Nothing may see a half-destroyed entity: what observers can hear of its end they hear now,
-   // while one reference keeps it whole. Who takes another one keeps it, empty, a while longer.
+   // Nothing may see a half-destroyed entity: observers are notified of its end now, while one
+   // reference keeps it whole. Who takes another one keeps it, empty, a while longer.
    auto self = const_cast< Entity * >( this );
    newRef();
    try {

@@ -39,7 +39,7 @@ public:
    AttributeId parentAttrId() const { return parentAttrId_; }
    // The parent, if it has made this one and does not merely list it; else null.
    Entity * owner() const;
-   // For collections. Who calls it otherwise keeps the parent alive: it is not counted.
+   // For collections. Other callers keep the parent alive themselves: it is not counted.
    void parentIs( Entity * parent ) {
       Entity * before = std::exchange( parent_, parent );
       if( before && before != parent ) leftParent();
@@ -66,7 +66,7 @@ public:
    void isNondestructingIs( bool ) override;
    void zeroReferencesIs( bool ) override;
 
-   // Tells the observers that an attribute has changed; of a collection, the member at the key.
+   // Notifies the observers that an attribute has changed; of a collection, the member at the key.
    void notify( Attribute const &, void const * key = nullptr ) const;
 
    bool kivHasAttrLogInterface() const { return true; }
@@ -88,7 +88,7 @@ protected:
       field = value;
       if( !observers_.empty() ) notify( attribute );
    }
-   // Adds to a count, which may wrap around, and hands back the sum.
+   // Adds to a count, which may wrap around, and returns the sum.
    U32 increase( RowToSet toSet, U32 & count, U32 by ) {
       U32 const sum = count + by;
       set( toSet, count, sum );
@@ -117,7 +117,7 @@ private:
    Entity * parent_ = nullptr;
    AttributeId parentAttrId_ = 0;
    ObserverList observers_;
-   ObserverList idleObservers_; // they observe this, but are not told
+   ObserverList idleObservers_; // they observe this, but are not notified
    Members * members_ = nullptr; // linked, in the order of their declaration; so they end
 };
 

@@ -32,8 +32,8 @@
 // What the compiler can't see of this is checked when the type is first used, mostly when the
 // library is loaded.
 //
-// A collection knows its row. One that owns its members, with onPort( Ostel::IntfId ) among the
-// observer's operations:
+// A collection is made with its row. One that owns its members, with onPort( Ostel::IntfId ) among
+// the observer's operations:
 //
 //    using Ports = Kiv::Owned< Port, &Port::intfId >; // each is made from its key
 //    Ports const & port() const { return port_; }
@@ -60,7 +60,7 @@ namespace Kiv {
 template< class X, class B > class EntityType : public B {
 public:
    using Base = B;
-   using NotifieeConst = ObserverOf< X, B >; // unless the type has something of its own to tell
+   using NotifieeConst = ObserverOf< X, B >; // unless the type has attributes to observe
    using Notifiee = NotifieeConst;
    using GenericIf_ = GenericIfEntity;
    using _Type = KivType;
@@ -218,7 +218,7 @@ template< auto bound > constexpr auto valueOfBound() {
    if constexpr( requires { bound(); } ) return bound();
    else return bound;
 }
-// A range error that tells the bounds by their names.
+// A range error with the names of the bounds.
 [[noreturn]] void throwOutOfBounds( Attribute const &, std::string_view least,
                                     std::string_view most );
 
@@ -243,7 +243,7 @@ template< class K > std::remove_cvref_t< K > const & keyAs( void const * key ) {
    return *static_cast< std::remove_cvref_t< K > const * >( key );
 }
 
-// The name of the attribute that an observer's operation tells of: "port" for onPort.
+// The name of the attribute that an observer's operation is called for: "port" for onPort.
 template< auto on >
 inline constexpr auto toldName = [] {
    constexpr std::string_view operation = nameOf< on >();
@@ -279,19 +279,27 @@ template< class X, class C, void ( X::NotifieeConst::*on )( typename C::K ) >
 constexpr Attribute entities( AttributeId id ) {
    return keyed< X, typename C::K, on >( id, C::holds, C::Element::typeInfo, C::keyName );
 }
-// The types follow from the getter: entities< &X::port, &N::onPort >.
-template< class X, class C > struct CollectionGetter {
+// The types follow from the getter: entities< &X::port, &N::onPort >. Of a getter that
+// is overloaded for const entities, the other one counts.
+template< class Get > struct CollectionGetter {
+   using M = MemberPointer< Get >;
+   using X = std::remove_const_t< typename M::Class >;
+   using C = typename M::Type;
    using On = void ( X::NotifieeConst::* )( typename C::K );
-   constexpr CollectionGetter( C const & ( X::*get )() const ) : get( get ) {}
-   C const & ( X::*get )() const;
+   constexpr CollectionGetter( Get get ) : get( get ) {}
+   Get get;
 };
+template< class X, class C >
+CollectionGetter( C const & (X::*)() const ) -> CollectionGetter< C const & (X::*)() const >;
+template< class X, class C >
+CollectionGetter( C const & (X::*)() ) -> CollectionGetter< C const & (X::*)() >;
+
 template< CollectionGetter getter, typename decltype( getter )::On on >
 constexpr Attribute entities( AttributeId id ) {
    static_assert( nameOf< getter.get >() == toldName< on >.data(),
                   "the operations of a collection port are port and onPort" );
-   return [ id ]< class X, class C >( CollectionGetter< X, C > ) {
-      return entities< X, C, on >( id );
-   }( getter );
+   using Getter = decltype( getter );
+   return entities< typename Getter::X, typename Getter::C, on >( id );
 }
 
 // What the operations of a collection of values take and give, by its setter.

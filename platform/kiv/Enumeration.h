@@ -36,6 +36,7 @@ unsigned instance( TypeInfo const &, String8 const & name );
 } // namespace Enumerators
 
 template< Enumeration E > struct TypeInfoOf< E > {
+   static_assert( Enumerators::count< E >() > 0, "the numbers of an enumeration begin at 0" );
    static constexpr TypeInfo info = [] {
       TypeInfo i = valueInfo< E >( qualifiedNameOf< E >(), TypeInfo::enumeration );
       i.registerModule = kivRegister( E{} );

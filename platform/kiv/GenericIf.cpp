@@ -117,7 +117,7 @@ Ptr< GenericIf > GenericIf::attributeOp( AttributeOp const & op,
                                          Ptr< GenericIf const > const & index,
                                          Ptr< GenericIf > const & value ) {
    if( info_.kind == TypeInfo::enumeration ) {
-      // its one attribute answers a copy, whatever is asked
+      // its one attribute returns a copy, whatever the operation
       if( op.attributeId != 1 ) throwUnknownAttrException( info_.shortName() );
       return info_.wrap( object(), false );
    }

@@ -1,5 +1,5 @@
-// Reflective access: code that knows nothing of a type reads, writes and calls its attributes by
-// identifier or name. A GenericIf over a value holds a copy; one over an entity holds the entity.
+// Reflective access: attributes are read, written and called by identifier or name, without the
+// header of their type. A GenericIf over a value holds a copy; one over an entity holds the entity.
 #pragma once
 
 #include <kiv/Exception.h>
@@ -125,7 +125,7 @@ private:
    Ptr< GenericIf > object_;
 };
 
-// The errors of reflective access; name() is what they complain about.
+// The errors of reflective access; name() is the attribute, argument or type at fault.
 class GenericIfException : public Exception {
 public:
    GenericIfException( std::string text, std::string_view name )

@@ -1,5 +1,5 @@
-// The reflective interface of an entity. It keeps the entity alive and hears of its changes; a
-// class derived from it can react to them without knowing the entity's type.
+// The reflective interface of an entity. It keeps the entity alive and observes it: a class derived
+// from it is called for each change, whatever the entity's type.
 #pragma once
 
 #include <kiv/Entity.h>
@@ -8,7 +8,7 @@ namespace Kiv {
 
 class GenericIfEntity : public GenericIf {
 public:
-   // On the entity as that type sees it; on no entity when it is not of that type.
+   // On the entity, with the attributes of that type; on no entity when it is not of that type.
    GenericIfEntity( Ptr< Entity > const &, TypeInfo const &, bool isConst );
    template< class X >
    GenericIfEntity( Ptr< X > const & entity, bool isConst )

@@ -6,8 +6,6 @@
 #include <kiv/Ptr.h>
 #include <kiv/String8.h>
 
-#include <algorithm>
-#include <list>
 #include <optional>
 #include <vector>
 
@@ -25,25 +23,54 @@ constexpr U32 bitReversed( U32 n ) {
    return __builtin_bswap32( n );
 }
 
+// The list and the table, which are the same for all types of members.
+class HashOrder {
+public:
+   HashOrder() = default;
+   HashOrder( HashOrder const & ) = delete;
+   HashOrder & operator=( HashOrder const & ) = delete;
+
+   U32 size() const { return size_; }
+   // Moves with every insertion and removal.
+   U32 version() const { return version_; }
+
+protected:
+   struct Node {
+      U64 place;
+      Node *next = nullptr, *previous = nullptr;
+   };
+
+   // Where the search for a place begins: at the first node with its top bits, if there is one.
+   Node * near( U64 place ) const { return size_ ? firsts_[ bucket( place ) ] : &end_; }
+   // The first node that is not before the place.
+   Node * notBefore( U64 place ) const;
+   void link( Node &, Node & next );
+   void unlink( Node & );
+
+   mutable Node end_{ 1ull << 32, &end_, &end_ }; // closes the ring, behind all places
+
+private:
+   // The top bits of the place: the size of the table is a power of two.
+   U64 bucket( U64 place ) const { return place * firsts_.size() >> 32; }
+   void resizeTable( std::size_t buckets );
+
+   std::vector< Node * > firsts_; // the first node of each bucket; the end, if there is none
+   U32 size_ = 0;
+   U32 version_ = 0;
+};
+
 // Holds members by value, or entities by counted pointer.
-template< class M, class K > class HashMap {
+template< class M, class K > class HashMap : public HashOrder {
 public:
    using Member = std::conditional_t< std::is_base_of_v< PtrInterface, M >, Ptr< M >, M >;
 
 private:
-   struct Place {
-      explicit Place( K const & k ) : hash( bitReversed( hashOf( k ) ) ), key( k ) {}
-      bool operator<( Place const & other ) const {
-         return hash != other.hash ? hash < other.hash : key < other.key;
-      }
-      bool operator==( Place const & other ) const {
-         return hash == other.hash && key == other.key;
-      }
-      U32 hash;
-      K key;
+   struct MemberNode : Node {
+      MemberNode( K const & k, Member m )
+         : Node{ placeOf( k ) }, key( k ), member( std::move( m ) ) {}
+      K const key;
+      Member member;
    };
-   using Members = std::list< std::pair< Place const, Member > >;
-   using At = typename Members::const_iterator;
 
 public:
    // Stands on a member and holds it. Members may come and go, this one too: it goes on from the
@@ -52,112 +79,81 @@ public:
    public:
       Iterator() = default;
       explicit operator bool() const { return map_; }
-      K const & key() const { return here_->first.key; }
-      Member const & operator*() const { return here_->second; }
-      Member const * operator->() const { return &**this; }
+      K const & key() const { return key_; }
+      Member const & operator*() const { return member_; }
+      Member const * operator->() const { return &member_; }
       Iterator & operator++() {
-         *this = Iterator( map_, map_->version_ == version_ ? std::next( at_ )
-                                                            : map_->behind( here_->first ) );
-         return *this;
+         return *this =
+                   Iterator( map_, map_->version() == version_ ? at_->next : map_->behind( key_ ) );
       }
       bool operator==( Iterator const & other ) const { return !map_ && !other.map_; }
 
    private:
       friend class HashMap;
-      Iterator( HashMap const * map, At at ) {
-         if( at == map->members_.end() ) return;
+      Iterator( HashMap const * map, Node const * at ) {
+         if( at == &map->end_ ) return;
          map_ = map;
-         version_ = map->version_;
+         version_ = map->version();
          at_ = at;
-         here_ = *at;
+         key_ = static_cast< MemberNode const * >( at )->key;
+         member_ = static_cast< MemberNode const * >( at )->member;
       }
       HashMap const * map_ = nullptr; // null at the end
       U32 version_ = 0; // as long as it is the map's,
-      At at_; // this is good
-      std::optional< std::pair< Place, Member > > here_;
+      Node const * at_ = nullptr; // this is good
+      K key_{};
+      Member member_{};
    };
 
-   HashMap() = default;
-   HashMap( HashMap const & ) = delete;
-   HashMap & operator=( HashMap const & ) = delete;
+   ~HashMap() {
+      for( Node * at = end_.next; at != &end_; )
+         delete static_cast< MemberNode * >( std::exchange( at, at->next ) );
+   }
 
-   U32 size() const { return static_cast< U32 >( members_.size() ); }
-   // Moves with every insertion and removal.
-   U32 version() const { return version_; }
-
-   Iterator begin() const { return { this, members_.begin() }; }
+   Iterator begin() const { return { this, end_.next }; }
    Iterator end() const { return {}; }
    // The first member behind the key's place.
-   Iterator after( K const & key ) const { return { this, behind( Place( key ) ) }; }
+   Iterator after( K const & key ) const { return { this, behind( key ) }; }
 
    Member const * find( K const & key ) const {
-      At const found = at( Place( key ) );
-      return found == members_.end() ? nullptr : &found->second;
+      MemberNode const * found = at( key );
+      return found ? &found->member : nullptr;
    }
    Member * find( K const & key ) {
-      return const_cast< Member * >( std::as_const( *this ).find( key ) );
+      MemberNode * found = at( key );
+      return found ? &found->member : nullptr;
    }
    // The key must not be present.
    void insert( K const & key, Member member ) {
-      if( size() == firsts_.size() ) resizeTable( std::max( 2 * size(), 1u ) );
-      Place const place( key );
-      At const next = notBefore( place );
-      At const added = members_.emplace( next, place, std::move( member ) );
-      At & first = firsts_[ bucket( place ) ];
-      if( first == next || first == members_.end() ) first = added;
-      ++version_;
+      link( *new MemberNode( key, std::move( member ) ), *behind( key ) );
    }
-   // The member that was there.
-   std::optional< Member > remove( K const & key ) {
-      At const found = at( Place( key ) );
-      if( found == members_.end() ) return {};
-      U32 const b = bucket( found->first );
-      if( firsts_[ b ] == found ) {
-         At const next = std::next( found );
-         bool const isLast = next == members_.end() || bucket( next->first ) != b;
-         firsts_[ b ] = isLast ? members_.end() : next;
-      }
-      std::optional< Member > removed = std::move( const_cast< Member & >( found->second ) );
-      members_.erase( found );
-      if( size() < firsts_.size() / 4 ) resizeTable( firsts_.size() / 2 );
-      ++version_;
-      return removed;
+   // Moves what was there to "removed"; false if there was nothing.
+   bool remove( K const & key, Member & removed ) {
+      MemberNode * found = at( key );
+      if( !found ) return false;
+      removed = std::move( found->member );
+      unlink( *found );
+      delete found;
+      return true;
    }
 
 private:
-   // The top bits of the place: the size of the table is a power of two.
-   U32 bucket( Place const & place ) const { return U64( place.hash ) * firsts_.size() >> 32; }
+   static U64 placeOf( K const & key ) { return bitReversed( hashOf( key ) ); }
 
-   // The first member that is not before the place. While members come in their order, most of one
-   // side is empty: so the search goes both ways at once.
-   At notBefore( Place const & place ) const {
-      At at = members_.end();
-      std::size_t up = bucket( place ), down = up;
-      for( ; up < firsts_.size() && at == members_.end(); ++up ) {
-         at = firsts_[ up ];
-         if( at == members_.end() && down ) at = firsts_[ --down ];
-      }
-      while( at != members_.end() && at->first < place ) ++at;
-      return at;
+   MemberNode * at( K const & key ) const {
+      U64 const place = placeOf( key );
+      Node * n = near( place );
+      for( ; n->place <= place; n = n->next )
+         if( auto found = static_cast< MemberNode * >( n ); n->place == place && found->key == key )
+            return found;
+      return nullptr;
    }
-   At at( Place const & place ) const {
-      At at = firsts_.empty() ? members_.end() : firsts_[ bucket( place ) ];
-      while( at != members_.end() && at->first < place ) ++at;
-      return at != members_.end() && at->first == place ? at : members_.end();
+   Node * behind( K const & key ) const {
+      U64 const place = placeOf( key );
+      Node * n = notBefore( place );
+      while( n->place == place && !( key < static_cast< MemberNode * >( n )->key ) ) n = n->next;
+      return n;
    }
-   At behind( Place const & place ) const {
-      At const found = notBefore( place );
-      return found != members_.end() && found->first == place ? std::next( found ) : found;
-   }
-   void resizeTable( std::size_t buckets ) {
-      firsts_.assign( buckets, members_.end() );
-      for( At at = members_.begin(); at != members_.end(); ++at )
-         if( At & first = firsts_[ bucket( at->first ) ]; first == members_.end() ) first = at;
-   }
-
-   Members members_;
-   std::vector< At > firsts_; // the first member of each bucket; the end, if there is none
-   U32 version_ = 0;
 };
 
 } // namespace Kiv

@@ -1,5 +1,5 @@
-// The type registry: a descriptor for each type, found by its qualified name, and what the
-// registration of its module has told of it.
+// The type registry: a descriptor for each type, found by its qualified name, with what the
+// registration of its module has set.
 #pragma once
 
 #include <kiv/GenericIf.h>
@@ -76,8 +76,8 @@ public:
    Ptr< GenericIf > genericIf( char const * text, bool isConst ) const { // no address of a value
       return genericIf( String8( text ), isConst );
    }
-   // Over what somebody has typed: the quotes of a text or a name may be missing, and a number has
-   // to fit. Its range error is for him to read; it lists the names of an enumeration.
+   // Over what a user has typed: the quotes of a text or a name may be missing, and a number has to
+   // fit. The range error can be shown to the user; it lists the names of an enumeration.
    Ptr< GenericIf > fromInput( String8 const & ) const;
 
    // The attribute of that name, its own or inherited, or null.
@@ -98,7 +98,7 @@ public:
    unsigned place( AttributeId ) const;
    static constexpr unsigned notLogged = -1;
 
-   // What registration tells.
+   // Set by registration.
    U64 flags = 0;
    unsigned size = 0;
    std::vector< KivAttr::ArgumentText > constructorArguments;

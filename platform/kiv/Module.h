@@ -1,4 +1,4 @@
-// Registration: a module lists its types, and the registry learns everything about them from their
+// Registration: a module lists its types, and the registry takes everything about them from their
 // tables. The list is in order of registration, which is up to the module.
 #pragma once
 
@@ -8,7 +8,8 @@
 
 namespace Kiv {
 
-// Keeps what the modules tell. It is ready from its first use; a test can hold it back.
+// Keeps the types that modules have registered. It is ready from its first use; a test can hold it
+// back.
 class IntrospectionReactor : public PtrInterface {
 public:
    static Ptr< IntrospectionReactor > global();

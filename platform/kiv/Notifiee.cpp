@@ -23,7 +23,7 @@ std::string whatIsThrown() {
 PtrInterface::NotifieeConst::~NotifieeConst() { attach( nullptr ); }
 
 void PtrInterface::NotifieeConst::handleZeroRef() const {
-   // From here on it hears nothing, though it may be in the midst of a notification, and though its
+   // From here on it is not called, though it may be in the midst of a notification, and though its
    // destructors may still change the entity.
    isRegisteredNotifieeIs( false );
    ObserverList::letGo( const_cast< NotifieeConst * >( this ) );

@@ -1,5 +1,5 @@
 // Observers of entities. Each entity type has an observer class with one operation for each of its
-// notifying attributes; below them all, one virtual operation tells everything.
+// notifying attributes; below them all, one virtual operation is called for every change.
 #pragma once
 
 #include <kiv/Ptr.h>
@@ -13,7 +13,8 @@ struct Attribute;
 class Entity;
 struct TypeInfo;
 
-// Hears of the changes of one entity. It keeps the entity alive, unless it is a weak reference.
+// Is called for the changes of one entity. It keeps the entity alive, unless it is a weak
+// reference.
 class PtrInterface::NotifieeConst : public PtrInterface {
 public:
    // Observes that entity from now on; null or one of another type: none.
@@ -21,10 +22,10 @@ public:
    // Null as well when a weak observer's entity has ended.
    Ptr< Entity > notifier() const;
 
-   // Whether it is told; a new observer is.
+   // Whether it is called; a new observer is.
    void isRegisteredNotifieeIs( bool ) const;
    void isWeakReferenceIs( bool );
-   // Off, it is not told; on again, it is told if it was before.
+   // Off, it is not called; on again, it is called if it was before.
    void hasNotificationActiveIs( bool ) override;
    // Marks it for deletion, or takes the mark back. While it observes an entity, that switches its
    // notifications off, or on again.
@@ -32,7 +33,7 @@ public:
 
    Name name() const; // of the entity
 
-   // An attribute has changed; for a collection, its member at the key. The default tells the
+   // An attribute has changed; for a collection, its member at the key. The default calls the
    // operation of the typed observer.
    virtual void changed( Entity &, Attribute const &, void const * key );
    // The entity's last reference has gone; it lives until this returns.
@@ -41,10 +42,10 @@ public:
    // traces it, as facility "Observer" at level 0, which is on.
    virtual void onNotificationException( AttributeId );
 
-   // The entity has left its parent; only attribute-log adapters hear of it.
+   // The entity has left its parent; only called on attribute-log adapters.
    virtual void onParentLost() {}
 
-   // Attribute-log adapters are told before all others, the newest of them first.
+   // Attribute-log adapters are called before all others, the newest of them first.
    virtual bool isStreamAdapter() const { return false; }
 
 protected:
@@ -106,7 +107,7 @@ public:
       Entity const & entity_;
       Observer * current_ = nullptr;
       Observer * next_;
-      // The rest, noted aside before the list changes; null for who has ended.
+      // The rest, copied before the list changes; null for observers that have ended.
       bool isAside_ = false;
       std::size_t place_ = 0;
       std::vector< Observer * > aside_;
@@ -118,7 +119,7 @@ public:
    static Observer * next( Observer const * o ) { return o->next_; }
    void insert( Observer * );
    void remove( Observer * );
-   // Nobody holds the observer any more. Those who are just telling it do so until they are done.
+   // The observer's last reference has gone. If it is being called, it ends after that.
    static void letGo( Observer * );
 
 private:

@@ -27,25 +27,25 @@ public:
    PtrInterface & operator=( PtrInterface const & ) = delete;
 
    virtual void hasNotificationActiveIs( bool );
-   bool hasNotificationActive() const { return word_ & notificationActive; }
+   bool hasNotificationActive() const { return word() & notificationActive; }
 
    // A non-destructing object outlives its last pointer.
    virtual void isNondestructingIs( bool );
-   bool isNondestructing() const { return ( word_ & nondestructing ) == nondestructing; }
+   bool isNondestructing() const { return ( word() & nondestructing ) == nondestructing; }
 
-   // Told once, when the last pointer has gone and before any destructor runs.
+   // Called once, when the last pointer has gone and before any destructor runs.
    virtual void zeroReferencesIs( bool ) {}
 
    virtual KivType * fwkType() const;
 
    void kivMarkedForDeletionIs( bool ) const;
-   bool kivMarkedForDeletion() const { return word_ & markedForDeletion; }
+   bool kivMarkedForDeletion() const { return word() & markedForDeletion; }
 
    void newRef() const { change( 1 ); }
    void deleteRef() const {
       if( !( change( -1U ) & referenceMask ) ) handleZeroRef();
    }
-   U32 references() const { return word_ & countMask; }
+   U32 references() const { return word() & countMask; }
 
 protected:
    virtual ~PtrInterface() = default;
@@ -59,8 +59,9 @@ protected:
 
 private:
    // Other threads may be counting in the same word.
+   U32 word() const { return std::atomic_ref( word_ ).load( std::memory_order_relaxed ); }
    void bitsIs( U32 bits, bool on ) const {
-      if( on != ( ( word_ & bits ) == bits ) ) change( on ? bits : -bits );
+      if( on != ( ( word() & bits ) == bits ) ) change( on ? bits : -bits );
    }
    U32 change( U32 by ) const {
       if( VFPtrInterface::enableThreadSafePointers ) [[unlikely]]

@@ -1,4 +1,4 @@
-// Reactors: counted objects that watch entities and act on their changes, without being entities
+// Reactors: counted objects that observe entities and act on their changes, without being entities
 // themselves. They have no name, no observers and no attribute log, but a table like every other
 // type.
 #pragma once

@@ -1,5 +1,5 @@
-// Makes the rows of an attribute table from pointers to members: the compiler knows their names and
-// types, so a row says only what it cannot know.
+// Makes the rows of an attribute table from pointers to members. Names and types are taken from
+// these, so a row contains only what does not follow from them.
 #pragma once
 
 #include <kiv/Builtin.h>
@@ -39,7 +39,7 @@ struct MemberPointer< R ( C::* )( A... ) const > : MemberPointer< R ( * )( A... 
    using Class = C const;
 };
 
-// The object that an attribute's function is handed: an entity comes as its counted base.
+// The object that an attribute's function is passed: an entity comes as its counted base.
 template< class C > C & objectAs( void const * self ) {
    if constexpr( std::is_base_of_v< PtrInterface, C > )
       return *static_cast< C * >( static_cast< PtrInterface * >( const_cast< void * >( self ) ) );
@@ -54,7 +54,7 @@ decltype( auto ) callOn( void const * self, A &&... arguments ) {
    else return ( objectAs< Class >( self ).*function )( std::forward< A >( arguments )... );
 }
 
-// An attribute that can only be read, with what the function answers.
+// An attribute that can only be read: its value is what the function returns.
 template< auto getter > constexpr Attribute readOnly( Attribute::Kind kind ) {
    using Type = typename MemberPointer< decltype( getter ) >::Type;
    return { .name = nameOf< getter >(),

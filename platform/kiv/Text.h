@@ -64,7 +64,7 @@ template< class Read > void deserializeAttr( std::string_view field, Read read )
 }
 
 // Reads "Value('the::Type', ** {'name': ..., ...})": read is called for each field with the
-// position behind the colon, and says whether there is such a field.
+// position behind the colon, and returns whether there is such a field.
 void parseFields( String8::IteratorConst & at, String8::IteratorConst const & end,
                   std::string_view qualifiedName,
                   std::function< bool( std::string_view field ) > const & read );
@@ -78,7 +78,7 @@ template< class Read > void strepTo( String8 const & text, Read read ) {
    if( at != text.end() ) throwJunk( text, at );
 }
 
-// The reader of an enumeration hands its value back and takes the last argument as a mere tag.
+// The reader of an enumeration returns its value; its last argument only selects the type.
 template< class T >
 void readToken( String8::IteratorConst & at, String8::IteratorConst const & end, T & value ) {
    if constexpr( std::is_enum_v< T > ) value = sequenceToValue( at, end, &value );

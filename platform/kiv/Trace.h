@@ -25,17 +25,17 @@ public:
    // Handles of one facility share its level, which is the one given here until a program sets it.
    explicit TraceHandle( std::string_view facility, int level = off );
 
-   // Joins the parts; a line that nobody receives costs one test. A part that takes time to find
-   // can be a function, which is only called for a line that somebody receives.
+   // Joins the parts; a line of a level that is off costs one test. A part that takes time to find
+   // can be a function, which is only called for a line that is written.
    template< class... Part >
    void operator()( int level, std::string_view function, Part const &... parts ) const {
       if( level <= level_.load( std::memory_order_relaxed ) ) [[unlikely]]
          write( level, function, parts... );
    }
 
-   // Hands back the level before.
+   // Returns the level before.
    static int levelIs( std::string_view facility, int level );
-   // Who receives the lines; without a receiver they go to the standard error stream.
+   // Is called with each line; without a receiver they go to the standard error stream.
    static void receiverIs( std::function< void( TraceLine const & ) > );
 
 private:

@@ -70,7 +70,7 @@ enum class Holds : U8 {
 };
 
 struct Attribute {
-   // What the registry is told of an attribute, by its kind.
+   // What the registry records of an attribute, by its kind.
    struct Kind {
       U32 flags0, flags1, introspection;
       bool operator==( Kind const & ) const = default;
@@ -106,7 +106,7 @@ struct Attribute {
    Arguments arguments = {}; // of an operation
    Collection const * collection = nullptr;
 
-   // Of the attributes of entities: who declares it, the operation of its typed observers,
+   // Of the attributes of entities: the type that declares it, its typed observers' operation,
    TypeInfo const * owner = nullptr;
    void ( *tell )( PtrInterface::NotifieeConst &, void const * key ) = nullptr;
    // the check of its setter, which raises the range error,
@@ -121,7 +121,7 @@ struct Attribute {
    // A member of a collection of values is set and removed by the entity's own operations.
    void ( *valueIs )( Entity &, void const * key, void const * value ) = nullptr;
    void ( *valueDel )( Entity &, void const * key ) = nullptr;
-   // Tells of such a member, where a derived type may do it differently.
+   // Notifies of such a member, where a derived type may do it differently.
    void ( *valueNotify )( Entity const &, void const * key ) = nullptr;
    U8 fixedLength = 0; // of the value on the log; 0 when it varies
    bool isLogged = false;
@@ -184,8 +184,8 @@ struct TypeInfo {
    // Of types of entities: a new one, from the constructor arguments on an attribute log.
    Ptr< Entity > ( *create )( NboAttrLog::In & ) = nullptr;
    TypeInfo const * memberKey = nullptr; // under which owning collections hold it
-   // Who makes them by reflection: whoever has their name or their arguments, who has the arguments
-   // only, or nobody but the collections that own them.
+   // How they can be made by reflection: from a name or from arguments, from arguments only, or
+   // only by the collections that own them.
    enum Maker { anybody, byArguments, owners } maker = anybody;
 
    // An operation on the value as a whole; null when the type does not have it.
@@ -201,7 +201,7 @@ struct TypeInfo {
       return false;
    }
 
-   // The same with something more to tell.
+   // Copies with one more field set.
    constexpr TypeInfo heldUnder( TypeInfo const & key ) const {
       TypeInfo info = *this;
       info.memberKey = &key;
@@ -274,10 +274,10 @@ T valueOf( GenericIf const & value ) {
    return static_cast< typename T::Pointee * >( static_cast< PtrInterface * >( entity ) );
 }
 
-// A type error that says what the attribute or argument of that name takes.
+// A type error with the type that the attribute or argument of that name takes.
 void needType( GenericIf const & offered, TypeInfo const & wanted, std::string_view name );
 
-// The arguments, looked at in order. A type error names one that is missing; only an entity may be
+// The arguments, read in order. A type error names one that is missing; only an entity may be
 // given as none.
 template< class... A >
 std::tuple< A... > argumentsFrom( GenericIfList const & list, Arguments const & declared ) {

@@ -36,7 +36,7 @@ public:
 private:
    void * object() const override { return &value_; }
 
-   mutable T value_; // a const interface refuses to change it
+   mutable T value_; // a const interface does not change it
 };
 
 // The operand of an operation on the value as a whole.

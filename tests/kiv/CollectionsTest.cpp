@@ -66,7 +66,7 @@ TEST( HashMap, isAnOrderedMapHoweverItGrowsAndShrinks ) {
    HashMap< U32, Crowded > map;
    std::map< std::pair< U32, Crowded >, U32 > expected;
    std::mt19937 random( 1 );
-   U32 version = 0;
+   U32 version = 0, removed = 0;
    for( U32 step = 0; step < 20'000; ++step ) {
       Crowded const key{ static_cast< U32 >( random() % 200 ) };
       auto const at = expected.find( place( key ) );
@@ -76,10 +76,11 @@ TEST( HashMap, isAnOrderedMapHoweverItGrowsAndShrinks ) {
       if( found ) {
          ASSERT_EQ( *found, at->second );
          if( fills && random() % 4 ) continue;
-         ASSERT_EQ( map.remove( key ), at->second );
+         ASSERT_TRUE( map.remove( key, removed ) );
+         ASSERT_EQ( removed, at->second );
          expected.erase( at );
       } else {
-         ASSERT_FALSE( map.remove( key ) );
+         ASSERT_FALSE( map.remove( key, removed ) );
          if( !fills && random() % 4 ) continue;
          map.insert( key, step );
          expected.emplace( place( key ), step );
@@ -138,10 +139,15 @@ template< class Dir > using Found = decltype( std::declval< Dir & >().intfConfig
 static_assert( std::same_as< Found< EthPhyIntfConfigDir >, Ptr< EthPhyIntfConfig > > );
 static_assert( std::same_as< Found< EthPhyIntfConfigDir const >, Ptr< EthPhyIntfConfig const > > );
 
+template< class Dir > using Walked = decltype( *std::declval< Dir & >().intfConfig().begin() );
+static_assert( std::same_as< Walked< EthPhyIntfConfigDir >, Ptr< EthPhyIntfConfig > const & > );
+static_assert( std::same_as< Walked< EthPhyIntfConfigDir const >, Ptr< EthPhyIntfConfig const > > );
+
 TEST_F( Owning, keepsItsOrderHoweverItIsFilled ) {
    Ports all = ports( 200 ), expected = inOrder( all );
    for( IntfId k : all ) dir->intfConfigIs( k );
    EXPECT_EQ( keysOf( dir->intfConfig() ), expected );
+   EXPECT_EQ( keysOf( std::as_const( *dir ).intfConfig() ), expected );
    U32 version = dir->intfConfig().version();
    dir->intfConfigDelAll();
    EXPECT_EQ( watcher->gone, expected );

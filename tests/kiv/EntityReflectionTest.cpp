@@ -320,6 +320,26 @@ TEST( Reflection, worksInThreadsThatShareNoObject ) {
    for( U32 mtu : { 1000, 2000, 3000, 4000 } ) threads.emplace_back( setAndRead, mtu );
 }
 
+// Fails where data races are looked for, when a read of the count is one.
+TEST( Ptr, isCountedByManyThreadsWhileItsObjectIsReadAndMarked ) {
+   VFPtrInterface::enableThreadSafePointers = true;
+   Ptr port = new EthPhyIntfConfig( "Ethernet1" );
+   {
+      std::vector< std::jthread > threads;
+      for( int i = 0; i < 3; ++i )
+         threads.emplace_back( [ port ] {
+            for( int n = 0; n < 10'000; ++n ) Ptr another = port;
+         } );
+      for( int n = 0; n < 10'000; ++n ) {
+         EXPECT_GE( port->references(), 1 );
+         port->kivMarkedForDeletionIs( n % 2 == 0 );
+         EXPECT_EQ( port->kivMarkedForDeletion(), n % 2 == 0 );
+      }
+   }
+   EXPECT_EQ( port->references(), 1 );
+   VFPtrInterface::enableThreadSafePointers = false;
+}
+
 // Some are only made by what owns them, some not from a name alone.
 TEST( Reflection, constructsWhatCallersMayMake ) {
    std::set< std::string_view > notFromArguments, notFromNames;

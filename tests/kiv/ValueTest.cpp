@@ -56,9 +56,11 @@ TEST_P( ValueTest, fieldsStandInAnyOrder ) {
       EXPECT_EQ( errorOf( [ & ] { parse( cut ); } ), "premature end of value type " + name );
    EXPECT_EQ( errorOf( [ & ] { parse( open + "'Mode': 1})" ); } ),
               name + " has no such attribute: Mode" );
-   for( std::string const & wrong :
-        { open + inOrder + ",})", open + inOrder + " " + inOrder + "})", open + inOrder + "}",
-          "Value('" + name + "', ** {})", "value" + text.substr( 5 ), std::string() } )
+   for( std::string const & none : { std::string(), name, "Value('" + name + "', ** {})" } )
+      EXPECT_EQ( errorOf( [ & ] { parse( none ); } ),
+                 "expected " + std::string( initial->strRep() ) );
+   for( std::string const & wrong : { open + inOrder + ",})", open + inOrder + " " + inOrder + "})",
+                                      open + inOrder + "}", "value" + text.substr( 5 ) } )
       EXPECT_THROW( parse( wrong ), RangeException ) << wrong;
 }
 

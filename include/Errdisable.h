@@ -105,7 +105,8 @@ public:
 
    explicit CauseStatus( Kiv::Name );
 
-   Members const & intfStatus() const { return intfStatus_; }
+   Members const & intfStatus() { return intfStatus_; }
+   Kiv::ConstMembers< Members > intfStatus() const { return intfStatus_; }
    Member intfStatus( Ostel::IntfId key ) { return intfStatus_[ key ]; }
    Kiv::Ptr< CauseIntfStatus const > intfStatus( Ostel::IntfId key ) const {
       return intfStatus_[ key ];
@@ -184,7 +185,8 @@ public:
    void priorityIs( CauseGroupPriority );
    void enabledStateReasonIs( Kiv::String8 );
 
-   Members const & causeStatus() const { return causeStatus_; }
+   Members const & causeStatus() { return causeStatus_; }
+   Kiv::ConstMembers< Members > causeStatus() const { return causeStatus_; }
    Member causeStatus( Kiv::Name key ) { return causeStatus_[ key ]; }
    Kiv::Ptr< CauseStatus const > causeStatus( Kiv::Name key ) const { return causeStatus_[ key ]; }
    void causeStatusIs( Member const & status ) { causeStatus_.is( status ); }

@@ -67,7 +67,8 @@ public:
    using Notifiee = NotifieeConst;
    using DirectoryOf::DirectoryOf;
 
-   Members const & ethIntfCapabilities() const { return members_; }
+   Members const & ethIntfCapabilities() { return members_; }
+   Kiv::ConstMembers< Members > ethIntfCapabilities() const { return members_; }
    Member ethIntfCapabilities( Ostel::IntfId key ) { return members_[ key ]; }
    ConstMember ethIntfCapabilities( Ostel::IntfId key ) const { return members_[ key ]; }
    Kiv::ValidPtr< EthIntfCapabilities > ethIntfCapabilitiesIs( Ostel::IntfId key ) {

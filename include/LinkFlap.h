@@ -121,7 +121,8 @@ public:
    void maxFlapsIs( U32 ); // 1 to 100
    void intervalIs( double const & ); // 1 to 1800
 
-   Intfs const & intfConfig() const { return intfConfig_; }
+   Intfs const & intfConfig() { return intfConfig_; }
+   Kiv::ConstMembers< Intfs > intfConfig() const { return intfConfig_; }
    Kiv::Ptr< IntfConfig > intfConfig( Ostel::IntfId key ) { return intfConfig_[ key ]; }
    Kiv::Ptr< IntfConfig const > intfConfig( Ostel::IntfId key ) const { return intfConfig_[ key ]; }
    Kiv::ValidPtr< IntfConfig > intfConfigIs( Ostel::IntfId key ) { return intfConfig_.is( key ); }
@@ -133,7 +134,8 @@ public:
    void intfConfigDelAll() { intfConfig_.delAll(); }
    void intfConfigNotify( Ostel::IntfId key ) const { intfConfig_.notify( key ); }
 
-   Profiles const & profileConfig() const { return profileConfig_; }
+   Profiles const & profileConfig() { return profileConfig_; }
+   Kiv::ConstMembers< Profiles > profileConfig() const { return profileConfig_; }
    Kiv::Ptr< ProfileConfig > profileConfig( Kiv::String8 name ) { return profileConfig_[ name ]; }
    Kiv::Ptr< ProfileConfig const > profileConfig( Kiv::String8 name ) const {
       return profileConfig_[ name ];

@@ -125,7 +125,7 @@ using At = Kiv::String8::IteratorConst;
 
 U64 parse( At & at, At const & end, Kiv::TypeInfo const & type ) {
    U64 number = IntfId::emptyIntfId();
-   Kiv::parseFields( at, end, type.name, [ & ]( Kiv::String8 const & field ) {
+   Kiv::parseFields( at, end, type, [ & ]( Kiv::String8 const & field ) {
       Kiv::String8 name; // only for people who read the text
       bool isNumber = field == "intfId";
       if( !isNumber && !( field == "stringValue" ) ) return false;

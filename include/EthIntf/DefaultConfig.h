@@ -21,7 +21,8 @@ public:
    using Notifiee = NotifieeConst;
    using DirectoryOf::DirectoryOf;
 
-   Members const & defaultIntfConfig() const { return members_; }
+   Members const & defaultIntfConfig() { return members_; }
+   Kiv::ConstMembers< Members > defaultIntfConfig() const { return members_; }
    Member defaultIntfConfig( Ostel::IntfId key ) { return members_[ key ]; }
    ConstMember defaultIntfConfig( Ostel::IntfId key ) const { return members_[ key ]; }
    Kiv::ValidPtr< EthPhyIntfConfig > defaultIntfConfigIs( Ostel::IntfId key ) {
@@ -88,7 +89,8 @@ public:
    double congestionDropsLogInterval() const { return congestionDropsLogInterval_; }
    void congestionDropsLogIntervalIs( double const & ); // 0 to 65535
 
-   Members const & xcvrModeConfig() const { return xcvrModeConfig_; }
+   Members const & xcvrModeConfig() { return xcvrModeConfig_; }
+   Kiv::ConstMembers< Members > xcvrModeConfig() const { return xcvrModeConfig_; }
    Member xcvrModeConfig( XcvrType key ) { return xcvrModeConfig_[ key ]; }
    Kiv::Ptr< XcvrModeConfig const > xcvrModeConfig( XcvrType key ) const {
       return xcvrModeConfig_[ key ];

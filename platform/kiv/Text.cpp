@@ -1,4 +1,4 @@
-#include <kiv/Text.h>
+#include <kiv/TypeInfo.h>
 
 #include <charconv>
 #include <cstdarg>
@@ -102,11 +102,14 @@ void rethrowFromDeserializeAttr( RangeException const & e, std::string_view fiel
    throwRangeException( std::string( field ) + ": " + e.what() );
 }
 
-void parseFields( At & at, At const & end, std::string_view qualifiedName,
+void parseFields( At & at, At const & end, TypeInfo const & info,
                   std::function< bool( std::string_view field ) > const & read ) {
-   std::string type( qualifiedName.substr( qualifiedName.rfind( ':' ) + 1 ) );
-   needString( at, end, " Value (" );
-   needString( at, end, ( " '" + std::string( qualifiedName ) + "'" ).c_str() );
+   std::string const type( info.shortName() );
+   try {
+      needString( at, end, ( " Value ( '" + std::string( info.name ) + "'" ).c_str() );
+   } catch( RangeException const & ) {
+      throwRangeException( "expected " + std::string( info.wrap( nullptr, true )->strRep() ) );
+   }
    needString( at, end, " , ** {" );
    for( bool first = true;; first = false ) {
       skipBlanks( at, end );

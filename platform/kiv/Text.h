@@ -11,6 +11,8 @@
 
 namespace Kiv {
 
+struct TypeInfo;
+
 // printf-style, of any length.
 [[gnu::format( printf, 1, 2 )]] String8 format( char const * pattern, ... );
 
@@ -64,9 +66,9 @@ template< class Read > void deserializeAttr( std::string_view field, Read read )
 }
 
 // Reads "Value('the::Type', ** {'name': ..., ...})": read is called for each field with the
-// position behind the colon, and returns whether there is such a field.
-void parseFields( String8::IteratorConst & at, String8::IteratorConst const & end,
-                  std::string_view qualifiedName,
+// position behind the colon, and returns whether there is such a field. The error for another text
+// shows a whole one that would be taken.
+void parseFields( String8::IteratorConst & at, String8::IteratorConst const & end, TypeInfo const &,
                   std::function< bool( std::string_view field ) > const & read );
 
 [[noreturn]] void throwJunk( String8 const & text, String8::IteratorConst at );

@@ -49,15 +49,7 @@ void parse( String8::IteratorConst & at, String8::IteratorConst const & end, Typ
       parseAttribute( at, end, *std::ranges::find_if( type.own(), inText ), value );
       return;
    }
-   try {
-      auto ahead = at;
-      needString( ahead, end, ( " Value ( '" + std::string( type.name ) + "'" ).c_str() );
-   } catch( RangeException const & ) {
-      std::string initial; // shows what a text looks like
-      print( initial, type, value );
-      throwRangeException( "expected " + initial );
-   }
-   parseFields( at, end, type.name, [ & ]( std::string_view name ) {
+   parseFields( at, end, type, [ & ]( std::string_view name ) {
       for( Attribute const & attribute : type.own() )
          if( attribute.name == name && inText( attribute ) ) {
             parseAttribute( at, end, attribute, value );

@@ -303,10 +303,14 @@ private:
       }
    }
    void mount( unsigned edge, Link::Side side, Ptr< Entity > const & root ) {
-      Ptr adapter = demuxer( edge, side ).mount( root );
+      Demuxer & log = demuxer( edge, side );
+      bool const isReadOnly = this->isReadOnly( edge, root->name() );
+      if( isReadOnly && !root->kivNboAttrLogSa( log.out() ) )
+         written_.clear(); // what is on its way is refused from now on
+      Ptr adapter = log.mount( root );
       // what refers to it may have brought it already, with other flags
       U32 flags = adapter->flags() & ~Adapter::readOnlyProxy;
-      if( isReadOnly( edge, root->name() ) ) flags |= Adapter::readOnlyProxy;
+      if( isReadOnly ) flags |= Adapter::readOnlyProxy;
       adapter->notificationFlagsIs( flags );
    }
    // Whether nobody behind the edge may change what is offered there.
@@ -593,11 +597,12 @@ private:
       else members.readValue( k, in );
       return true;
    }
-   // Whether all others accept what the process changes there.
+   // Whether all others accept what the process changes there. Of what a reference has brought, that
+   // depends on where this is.
    bool isFree( unsigned p, Entity const & entity ) const {
       if( entity.owner() ) return isFree( p, *entity.owner() );
       auto owner = owners_.find( std::string( entity.name() ) );
-      if( owner == owners_.end() ) return true;
+      if( owner == owners_.end() ) return false;
       for( unsigned e = 1; e < edges_.size(); ++e )
          if( isBehind( e, Link::a, p ) != isBehind( e, Link::a, owner->second ) &&
              isReadOnly( e, entity.name() ) )

@@ -284,6 +284,24 @@ TEST_F( AttrLogEdges, whatACopyRefusesInAnAnnouncementGoesBack ) {
    EXPECT_EQ( yard->crate( "a" )->weight(), 5 );
 }
 
+// It is removed from its owner, but something refers to it.
+TEST_F( AttrLogEdges, aRemovedMemberIsOneWithWhatTheOtherEndHasMade ) {
+   for( Link::Side side : { Link::a, Link::b } )
+      for( std::size_t cut = 0; cut < 200; cut += 7 ) {
+         SCOPED_TRACE( testing::Message() << side << cut );
+         connect();
+         Ptr yard = new Yard( "yard" ), other = new Yard( "other" );
+         Ptr copy = offer( yard ), otherCopy = offer( other );
+         bool const isOffered = side == Link::a;
+         Ptr here = isOffered ? yard : copy, there = isOffered ? copy : yard;
+         ( isOffered ? other : otherCopy )->placeIs( "1", here->crateIs( "a" ) );
+         here->crateDel( "a" );
+         there->crateIs( "a" )->labelIs( "new" );
+         link->pass( side, cut );
+         expectEqual( { { yard, copy }, { other, otherCopy } } );
+      }
+}
+
 // --- references
 
 TEST_F( AttrLogEdges, aPlaceIsEmptied ) {

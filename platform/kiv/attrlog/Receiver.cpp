@@ -328,11 +328,12 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
    bool const isNew = roster().isNew( id );
    bool const isSingle = attribute( item.place ).holds == Holds::child;
    bool const isOffered = !self_.standing().isCopy();
-   bool const hasGone = sender.hasRemoved( item ); // which the peer did not know
+   // It is removed at the peer, too. What refers to it there still gets it here.
+   if( sender.hasRemoved( item ) ) return isNew ? roster().refuse( id ) : void();
    Ptr< Entity > present = all.entityAt( item.key );
    auto isMeant = [ & ] {
       if( !isNew || !present ) return present == announced;
-      return !hasGone && isMadeAlike( *present, *announced ) &&
+      return isMadeAlike( *present, *announced ) &&
              !roster().adapterOf( *present ).standing().isNamedByPeer();
    };
 
@@ -348,7 +349,7 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
       adopt( id, *member, *announced );
       if( all.entityAt( item.key ) == member.get() ) sender.markKnown( item );
    }
-   if( hasGone || ( member != present && sender.isNewer( item ) ) ) return;
+   if( member != present && sender.isNewer( item ) ) return;
    keep( item );
    if( !member ) return ask( item ); // it has ended here, but the peer still has it
    if( member == present ) return;

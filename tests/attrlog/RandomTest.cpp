@@ -532,6 +532,7 @@ private:
             LogKey key = randomKey( members, now_ );
             if( !key ) break;
             sayChange( p, owner, row, " del ", members.entityAt( key )->name() );
+            if( lookups_ ) written_.clear(); // who sets a value there meanwhile has another one
             members.erase( key );
          }
          return true;
@@ -597,8 +598,8 @@ private:
       else members.readValue( k, in );
       return true;
    }
-   // Whether all others accept what the process changes there. Of what a reference has brought, that
-   // depends on where this is.
+   // Whether all others accept what the process changes there. Of what a reference has brought,
+   // that depends on where this is.
    bool isFree( unsigned p, Entity const & entity ) const {
       if( entity.owner() ) return isFree( p, *entity.owner() );
       auto owner = owners_.find( std::string( entity.name() ) );

@@ -365,8 +365,11 @@ private:
    }
    void drain( unsigned edge ) {
       for( Link::Side side : { Link::a, Link::b } ) open( edge, side );
-      for( int quiet = 0; quiet < 2; )
-         quiet = pass( edge, Link::a ) | pass( edge, Link::b ) ? 0 : quiet + 1;
+      for( int quiet = 0; quiet < 2; ) {
+         bool moved = false;
+         for( Link::Side side : { Link::a, Link::b } ) moved |= pass( edge, side );
+         quiet = moved ? 0 : quiet + 1;
+      }
    }
    // Lets everything arrive.
    void rest() {

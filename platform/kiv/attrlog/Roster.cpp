@@ -181,11 +181,13 @@ void Roster::followReferences() {
    auto const moved = std::exchange( moved_, {} );
    for( auto const & [ id, adapter ] : adapters_ ) {
       if( !adapter || id != adapter->entityId() ) continue;
-      adapter->sender().eachReference( [ & ]( Item const & item, Entity const & referred ) {
+      Sender & sender = adapter->sender();
+      Receiver const & receiver = adapter->receiver();
+      sender.eachReference( [ & ]( Item const & item, Entity const & referred ) {
          auto found = moved.find( &referred );
          if( found == moved.end() ) return;
-         if( found->second == Moved::hasLeft ) adapter->sender().markDue( item );
-         else if( !adapter->sender().isNewer( item ) ) adapter->receiver().ask( item );
+         if( found->second == Moved::hasLeft ) sender.markDue( item );
+         else if( !sender.isNewer( item ) ) receiver.ask( item );
       } );
    }
 }

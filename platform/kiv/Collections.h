@@ -72,7 +72,8 @@ public:
    virtual LogKey keyOf( Entity const & ) const { return {}; }
    // In place of what is there, stores a reference, or a member without notifying observers.
    virtual void entityIs( LogKey const &, Entity & ) {}
-   void announce( LogKey const & key ) const { tellKey( key ); }
+   // Notifies observers of that member.
+   virtual void notifyAt( LogKey const & ) const = 0;
 
    // A member's name within its parent, by which it is found: its key, if it has one.
    virtual std::string nameOf( Entity const & member ) const {
@@ -85,7 +86,6 @@ public:
 
 protected:
    ~Members() = default;
-   virtual void tellKey( LogKey const & ) const = 0;
    void adopt( Entity & member ) const {
       member.parentAttrIdIs( attribute_.id );
       member.parentIs( &owner_ );
@@ -159,6 +159,7 @@ public:
       return logKeyOf( key );
    }
    bool has( LogKey const & key ) const final { return map_.find( keyFrom( key ) ); }
+   void notifyAt( LogKey const & key ) const final { notify( keyFrom( key ) ); }
    LogKey after( LogKey const & key ) const final {
       Iterator at = key ? map_.after( keyFrom( key ) ) : map_.begin();
       return at ? logKeyOf( at.key() ) : LogKey();
@@ -187,7 +188,6 @@ protected:
       readTolerant( in, k ); // an unknown number too: a member may have it as its key
       return k;
    }
-   void tellKey( LogKey const & key ) const final { notify( keyFrom( key ) ); }
 
    Map map_;
 };
@@ -507,6 +507,7 @@ public:
    Ptr< Entity > named( std::string_view name ) const override {
       return child_ && std::string_view( child_->name() ) == name ? child_ : nullptr;
    }
+   void notifyAt( LogKey const & ) const override { owner_.notify( attribute_ ); }
    void ownerEnds() override { del(); }
 
 private:
@@ -521,7 +522,6 @@ private:
       owner_.notify( attribute_ );
       return wanted;
    }
-   void tellKey( LogKey const & ) const override { owner_.notify( attribute_ ); }
 
    Ptr< M > child_;
    std::vector< Ptr< M > >

@@ -6,7 +6,6 @@
 #include <kiv/Ptr.h>
 #include <kiv/String8.h>
 
-#include <optional>
 #include <vector>
 
 namespace Kiv {

@@ -89,7 +89,7 @@ public:
    KivType * const base;
 
    // All attributes, inherited ones included, in the order of their identifiers; and those of them
-   // that travel on attribute logs.
+   // that are sent on attribute logs.
    std::vector< Attribute const * > attributes;
    std::vector< Attribute const * > logged;
    static constexpr std::size_t maxLogged = 128;

@@ -113,7 +113,7 @@ struct Attribute {
    void ( *check )( Attribute const &, void const * value ) = nullptr;
    // whether two entities have the same there,
    bool ( *same )( Entity const &, Entity const & ) = nullptr;
-   // and how its value travels on the attribute log: through getter and setter, or as a reference.
+   // and how its value is sent on the attribute log: through getter and setter, or as a reference.
    void ( *encode )( Entity const &, NboAttrLog::Out & ) = nullptr;
    bool ( *apply )( Entity &, NboAttrLog::In & ) = nullptr; // whether it has that value now
    Entity * ( *reference )( Entity const & ) = nullptr;
@@ -142,7 +142,7 @@ struct Attribute {
 };
 
 // Numbers the attributes that carry no identifier of their own, upward from the first. A table that
-// leaves out a field does not compile: it would neither be printed nor travel.
+// leaves out a field does not compile: it would be neither printed nor sent.
 template< std::same_as< Attribute >... Row >
 constexpr auto numbered( AttributeId first, Row const &... row ) {
    std::array rows{ row... };

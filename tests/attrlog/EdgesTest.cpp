@@ -374,6 +374,38 @@ TEST_F( AttrLogEdges, whatItIsMadeFromMayChangeBeforeItIsSent ) {
    expectEqual( { { yardA, yard } } );
 }
 
+TEST_F( AttrLogEdges, aCopyMayBeOfferedUntilItsOriginalIs ) {
+   Ptr yard = new Yard( "yard" );
+   yard->crateIs( "a" )->labelIs( "old" );
+   Ptr copy = offer( yard );
+   connect();
+   b().takeUp( copy );
+   b().mount( copy );
+   link->drain();
+   a().mount( yard );
+   yard->crate( "a" )->labelIs( "new" );
+   expectEqual( { { yard, copy } } );
+}
+
+// It waits for what it is made from, and is removed.
+TEST_F( AttrLogEdges, aChangeOfWhatCannotBeAnnouncedYetWaits ) {
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr states = new PeerIntfStatusDir( "states" );
+   states->intfStatusIs( "Ethernet1", ports->intfConfigIs( "Ethernet1" ), 1 );
+   Ptr portCopies = offer( ports );
+   Ptr copies = offer( states );
+   connect();
+   b().takeUp( portCopies );
+   b().takeUp( copies );
+   Ptr state = copies->intfStatus( "Ethernet1" );
+   state->mtuIs( 1500 );
+   Ptr refs = new EthIntfStatusDir( "refs" );
+   refs->intfStatusIs( state );
+   b().mount( refs );
+   copies->intfStatusDel( "Ethernet1" );
+   EXPECT_NO_THROW( link->drain() ); // comes to rest
+}
+
 // Both ends have made them, B refers to them, and A removes them. B looks at its references once
 // for all, not once for each.
 TEST_F( AttrLogEdges, manyThatEndTogetherCostNoMoreThanTheyHaveTo ) {

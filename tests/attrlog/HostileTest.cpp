@@ -105,7 +105,7 @@ TEST_F( AttrLogHostile, refusesBadRecords ) {
       { "marker", record( 13, Control::marker, join( 999, U8( 0 ) ) ) },
       { "marker", record( 13, Control::marker, join( 386, U8( 3 ) ) ) },
       { "premature end", record( 13, Control::marker, "" ) },
-      { "no attribute is due", record( 13, Control::due, join( 999 ) ) },
+      { "no attribute 999", record( 13, Control::due, join( 999 ) ) },
       { "Entity is the wrong type", record( 17, 259, id( 13 ) ) },
       { "Entity is the wrong type", record( 5, 386, id( 13 ) ) },
       { "null _intfConfig", record( 5, 386, id( 0 ) ) },

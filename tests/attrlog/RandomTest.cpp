@@ -557,7 +557,7 @@ private:
       if( members.has( key ) ) return false;
       sayChange( p, owner, row, " new ", member->name() );
       members.entityIs( key, *member );
-      members.announce( key );
+      members.notifyAt( key );
       return true;
    }
 

@@ -34,7 +34,8 @@ void Adapter::eachMember( std::function< void( Adapter & ) > const & f ) const {
    } );
 }
 
-// The peer may refer to what it has announced as long as that lives there: so long it lives here.
+// The peer may refer to what it has announced until that ends there. Until then this keeps it
+// alive.
 void Adapter::standingIs( Standing const & standing ) {
    standing_ = standing;
    isWeakReferenceIs( !( standing.id & ofPeer ) );
@@ -69,7 +70,7 @@ void Adapter::onParentLost() { demuxer().roster().lostOwner( *this ); }
 
 void Adapter::onZeroReferences() { demuxer().roster().end( *this ); }
 
-// A change that cannot be sent stays here all the same.
+// The setter has succeeded all the same. On a read-only stream the peer's value is restored later.
 void Adapter::onNotificationException( AttributeId id ) {
    try {
       throw;

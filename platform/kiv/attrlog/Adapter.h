@@ -1,6 +1,6 @@
 // An entity on one stream: an observer that sends the entity's changes, and applies through the
-// entity's own operations what the peer sends. This folder calls the class Adapter. Demuxer.h tells
-// how a change and a whole state travel.
+// entity's own operations what the peer sends. This folder calls the class Adapter. Demuxer.h
+// describes how a change and a whole state are sent.
 //
 // The contract: between two moments at which both directions are drained, one side writes a given
 // attribute or collection, and who removes entities also changes the references to them. Then, in

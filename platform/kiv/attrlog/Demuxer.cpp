@@ -46,7 +46,7 @@ void Demuxer::close() {
 Ptr< Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
    if( !entity ) throwNullValidPtr();
    if( isClosed_ ) return {};
-   if( !Roster::canTravel( *entity ) )
+   if( !Roster::canBeSent( *entity ) )
       throw AttrLogEntityException( "entities of type " + std::string( entity->info().name ) +
                                     " stay in their process: " +
                                     ( entity->info().registerModule ? "its module does not list it"
@@ -177,9 +177,7 @@ void Demuxer::handleFrame( std::string_view frame ) {
       In last( all.substr( all.size() - sizeof announced ) );
       announced = readId( last );
    }
-   OnExit passOver{ [ & ] {
-      if( roster_.isNew( announced ) ) roster_.passOver( announced );
-   } };
+   OnExit passOver{ [ & ] { roster_.passOver( announced ); } };
 
    if( attribute == Control::ended ) return roster_.endedAtPeer( id, !payload.rest().empty() );
    if( id == orphanId && handleOwn( attribute, payload ) ) return;
@@ -188,7 +186,7 @@ void Demuxer::handleFrame( std::string_view frame ) {
       adapter->handleAttrDeserialization( attribute, payload );
       // The peer keeps a note of each change until then, so this must not wait for ever.
       if( owesAcknowledgement_ && read_ - acknowledged_ > 1 << 12 ) writeAcknowledgement();
-   } else if( !roster_.isPassedOver( id ) && roster_.isNew( announced ) ) {
+   } else if( !roster_.isPassedOver( id ) ) {
       roster_.refuse( announced ); // its owner has just ended here, and so has it
    }
 }
@@ -232,7 +230,7 @@ void Demuxer::handleOrphan( In & in ) {
 
    Ptr< Entity > const copy = roster_.copyFor( *announced );
    Adapter & adapter = roster_.adapterOf( copy ? *copy : *announced );
-   adapter.receiver().knowsBaseOnlyIs( isBase );
+   adapter.receiver().isBaseOnlyIs( isBase );
    roster_.bind( adapter, id, Standing::copy );
    if( copy ) adapter.receiver().takeArguments( *announced );
    adapter.receiver().beginTransfer( adapter, copy != nullptr );

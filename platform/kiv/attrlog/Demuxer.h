@@ -118,7 +118,7 @@ private:
    U32 unknownEnums_ = 0;
 
    U64 read_ = 0; // records of the peer
-   U64 acknowledged_ = 0; // how many the peer has been told
+   U64 acknowledged_ = 0; // the number in the last acknowledgement
    bool owesAcknowledgement_ = true; // at first, so that the peer counts on it
 };
 

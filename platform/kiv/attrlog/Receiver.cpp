@@ -74,7 +74,7 @@ bool Receiver::handleControl( AttributeId id, In & in ) {
 
 void Receiver::handleAttribute( Arrival & arrival, bool reject ) {
    if( positive( arrival.id ) == Control::wrapped ) unwrap( arrival );
-   arrival.wantsReply = noReplyTo_ != positive( arrival.id );
+   arrival.isReplyDue = noReplyTo_ != positive( arrival.id );
    if( !arrival.isFull ) noReplyTo_ = 0; // a value may come in several records
    Place const p = placeOf( arrival.id );
    if( p == KivType::notLogged ) return;
@@ -127,7 +127,7 @@ Place Receiver::placeOf( AttributeId id ) const {
    Place const p = self_.type().place( positive( id ) );
    bool isKnown = p != KivType::notLogged && ( id > 0 || attribute( p ).isCollection() );
    bool isPassedOver =
-      p == KivType::notLogged && ( knowsBaseOnly_ || self_.type().info.attribute( id ) );
+      p == KivType::notLogged && ( isBaseOnly_ || self_.type().info.attribute( id ) );
    if( !isKnown && !isPassedOver )
       throw AttrLogRecordException( "no attribute " + std::to_string( id ) + " in " +
                                     std::string( self_.type().info.name ) );
@@ -185,9 +185,9 @@ void Receiver::applying( Item const & item, Arrival const * arrival, F change ) 
       if( arrival && !arrival->in.isRead() ) throw; // nothing has been changed
       self_.demuxer().noteError();
    }
-   bool const wantsReply = !arrival || arrival->wantsReply;
+   bool const isReplyDue = !arrival || arrival->isReplyDue;
    if( isHeld && echo_ == Echo::expected ) self_.confirm( item );
-   if( !isHeld && wantsReply && self_.entityId() && echo_ != Echo::changedAgain )
+   if( !isHeld && isReplyDue && self_.entityId() && echo_ != Echo::changedAgain )
       self_.sender().sendBack( item );
 }
 
@@ -296,14 +296,14 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    Item const item{ p, members( p ).keyOf( *announced ) };
    if( roster().isPassedOver( id ) ) return;
    if( arrival.in.lacksEntity() ) { // made without, it would stay so: the peer sends both again
-      if( roster().isNew( id ) ) roster().refuse( id );
+      roster().refuse( id );
       keep( item );
       return ask( item );
    }
    Entity const * present = members( p ).entityAt( item.key );
    bool isLookup = present && isMadeAlike( *present, *announced );
    if( isReadOnly( a ) && !isLookup ) {
-      if( roster().isNew( id ) ) roster().refuse( id ); // the peer may refer to it all the same
+      roster().refuse( id ); // the peer may refer to it all the same
       refuse( item );
    }
 
@@ -321,7 +321,7 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
 // A member that both ends have made is one: each keeps its own object, and this end learns the
 // identifier under which the other one has it. What differs otherwise is settled by the end that
 // offers the owner: its member stays, and is announced once more.
-void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const & announced,
+void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const & known,
                              Arrival const & arrival ) {
    Sender & sender = self_.sender();
    Members & all = members( item.place );
@@ -329,24 +329,24 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
    bool const isSingle = attribute( item.place ).holds == Holds::child;
    bool const isOffered = !self_.standing().isCopy();
    // It is removed at the peer, too. What refers to it there still gets it here.
-   if( sender.hasRemoved( item ) ) return isNew ? roster().refuse( id ) : void();
+   if( sender.hasRemoved( item ) ) return roster().refuse( id );
    Ptr< Entity > present = all.entityAt( item.key );
    auto isMeant = [ & ] {
-      if( !isNew || !present ) return present == announced;
-      return isMadeAlike( *present, *announced ) &&
+      if( !isNew || !present ) return present == known;
+      return isMadeAlike( *present, *known ) &&
              !roster().adapterOf( *present ).standing().isNamedByPeer();
    };
 
    // Observers are called for the one that goes and for the one that comes. But a single child is
    // replaced at once.
-   if( present && announced && !isMeant() && !isOffered && !isSingle && !sender.isNewer( item ) ) {
+   if( present && known && !isMeant() && !isOffered && !isSingle && !sender.isNewer( item ) ) {
       erase( item, arrival );
-      if( !self_.entityId() ) return isNew ? roster().refuse( id ) : void();
+      if( !self_.entityId() ) return roster().refuse( id );
       present = all.entityAt( item.key ); // an observer may have made it anew
    }
-   Ptr< Entity > const member = isMeant() ? present : announced;
+   Ptr< Entity > const member = isMeant() ? present : known;
    if( isNew ) {
-      adopt( id, *member, *announced );
+      adopt( id, *member, *known );
       if( all.entityAt( item.key ) == member.get() ) sender.markKnown( item );
    }
    if( member != present && sender.isNewer( item ) ) return;
@@ -356,12 +356,12 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
    if( present && isOffered && !isSingle ) return sender.markDue( item );
    all.entityIs( item.key, *member );
    applying( item, &arrival, [ & ] {
-      all.announce( item.key );
+      all.notifyAt( item.key );
       return true;
    } );
 }
 
-// Puts on the stream what the peer has announced, or what stands for it here.
+// Puts on the stream what the peer has known, or what stands for it here.
 void Receiver::adopt( EntityId id, Entity & entity, Entity const & announced ) {
    Adapter & adapter = roster().adapterOf( entity );
    Standing const before = adapter.standing();
@@ -498,7 +498,7 @@ void Receiver::applyMarker( In & in ) {
    auto const marker = static_cast< Marker >( in.nextU8() );
    in.needEnd();
    Place p = self_.type().place( id );
-   if( p == KivType::notLogged && knowsBaseOnly_ ) return;
+   if( p == KivType::notLogged && isBaseOnly_ ) return;
    if( p == KivType::notLogged || marker > Marker::commit )
       throw AttrLogRecordException( "a transaction marker for no attribute" );
    needWritable();
@@ -544,13 +544,13 @@ void Receiver::applySyncMode( In & in ) {
    }
 }
 
-// The peer wants an item.
+// The peer has asked for an item, or for a whole collection.
 void Receiver::applyDue( In & in ) {
-   Place const p = self_.type().place( in.nextint() );
-   if( p == KivType::notLogged ) throw AttrLogRecordException( "no attribute is due" );
-   bool wantsAll =
+   Place const p = placeOf( in.nextint() );
+   if( p == KivType::notLogged ) return;
+   bool isForAll =
       attribute( p ).isCollection() && attribute( p ).holds != Holds::child && in.rest().empty();
-   if( !wantsAll ) {
+   if( !isForAll ) {
       Item item = itemIn( p, in, true );
       in.needEnd();
       return self_.sender().markDue( item );
@@ -563,8 +563,8 @@ void Receiver::applyDue( In & in ) {
 
 // It sends one when this transfer has ended.
 void Receiver::applyLater( In & in ) {
-   Place const p = self_.type().place( in.nextint() );
-   if( p == KivType::notLogged ) throw AttrLogRecordException( "no attribute is due" );
+   Place const p = placeOf( in.nextint() );
+   if( p == KivType::notLogged ) return;
    Item item = itemIn( p, in, true );
    in.needEnd();
    keep( item );

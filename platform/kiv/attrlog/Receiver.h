@@ -16,7 +16,7 @@ public:
    // Of a change here: whether it is the one that is being applied, and is not sent back.
    bool isEcho( Item const & );
    // The peer's entity is of a type that is unknown here; this one is of a base.
-   void knowsBaseOnlyIs( bool on ) { knowsBaseOnly_ = on; }
+   void isBaseOnlyIs( bool on ) { isBaseOnly_ = on; }
 
    // --- the whole state
 
@@ -49,7 +49,7 @@ private:
       AttributeId id;
       bool isFull; // the value goes on in the next one
       std::size_t behindKey; // how many bytes at most follow the key of a member
-      bool wantsReply = true; // if the entity does not take the value
+      bool isReplyDue = true; // if the entity does not take the value
       std::string whole = {}; // the value, if it has come in several records
    };
    struct Transfer {
@@ -80,7 +80,7 @@ private:
    void applyRemoval( Item const &, Arrival const & );
    void erase( Item const &, Arrival const & );
    void applyOwnedMember( Place, Arrival & );
-   void insertMember( Item const &, EntityId, Ptr< Entity > const & announced, Arrival const & );
+   void insertMember( Item const &, EntityId, Ptr< Entity > const & known, Arrival const & );
    void adopt( EntityId, Entity &, Entity const & announced );
    void applyMarker( In & );
    void applySyncMode( In & );
@@ -100,7 +100,7 @@ private:
    bool isWhole( Item const &, Arrival & );
 
    Adapter & self_;
-   bool knowsBaseOnly_ = false;
+   bool isBaseOnly_ = false;
    bool isActive_ = false;
    AttributeId noReplyTo_ = 0; // the next record of that attribute
    Item const * applied_ = nullptr; // the change that is being applied,

@@ -3,7 +3,7 @@
 
 namespace Kiv::NboAttrLog {
 
-bool Roster::canTravel( Entity const & entity ) {
+bool Roster::canBeSent( Entity const & entity ) {
    TypeInfo const & type = entity.info();
    return KivType::typeNode( type.name ) == type.type();
 }
@@ -24,6 +24,7 @@ Ptr< Entity > Roster::entity( EntityId id ) const {
 }
 
 void Roster::passOver( EntityId id ) {
+   if( !isNew( id ) ) return;
    adapters_[ id ] = nullptr;
    nextOfPeer_ += idStep;
 }
@@ -34,8 +35,9 @@ bool Roster::isPassedOver( EntityId id ) const {
 }
 
 void Roster::refuse( EntityId id ) {
+   if( !isNew( id ) ) return;
    nextOfPeer_ += idStep;
-   demuxer_.schedule().notice( id, Control::ended, true );
+   demuxer_.schedule().notice( id, Control::ended, 1 );
 }
 
 // --- entities on the stream, and on the way to it
@@ -60,7 +62,7 @@ void Roster::bind( Adapter & adapter, EntityId id, Standing::State state ) {
    if( !standing.id ) {
       standing.state = state;
       standing.id = id;
-   } else { // the end that offers an entity says how it is called
+   } else { // the first is that of the end that offers the entity
       standing.secondId = standing.isCopy() ? std::exchange( standing.id, id ) : id;
    }
    adapter.standingIs( standing );
@@ -94,7 +96,7 @@ Ptr< Entity > Roster::copyFor( Entity const & announced ) {
    Ptr< Entity > copy = std::move( found->second );
    copies_.erase( found );
    // it may be on the stream already, for another reason
-   return adapterOf( *copy ).isOnStream() ? nullptr : copy;
+   return adapterOf( *copy ).entityId() ? nullptr : copy;
 }
 
 // --- entities that leave
@@ -104,7 +106,7 @@ void Roster::leave( Adapter & adapter ) {
    Ptr< Entity > entity = adapter.notifier();
    adapter.eachMember( [ this ]( Adapter & member ) { leave( member ); } );
    if( adapter.entityId() ) moved_[ entity.get() ] = Moved::hasLeft;
-   dropIds( adapter, true );
+   dropIds( adapter );
    reset( adapter );
 }
 
@@ -115,15 +117,15 @@ void Roster::end( Adapter & adapter ) {
              " has ended before it was offered: nobody holds it" );
    absent_.erase( &adapter );
    moved_.erase( &adapter.entity() );
-   dropIds( adapter, true );
+   dropIds( adapter );
    adapter.detach();
 }
 
 // The identifier that this end writes goes last.
-void Roster::dropIds( Adapter & adapter, bool tellPeer ) {
+void Roster::dropIds( Adapter & adapter ) {
    Standing const before = adapter.standing();
    for( EntityId id : { before.secondId, before.id } )
-      if( adapters_.erase( id ) && tellPeer ) demuxer_.schedule().notice( id, Control::ended );
+      if( adapters_.erase( id ) ) demuxer_.schedule().notice( id, Control::ended );
 }
 
 void Roster::reset( Adapter & adapter ) {

@@ -14,7 +14,7 @@ public:
    Roster( Roster const & ) = delete;
 
    // Whether the entity can be sent: a module lists its type.
-   static bool canTravel( Entity const & );
+   static bool canBeSent( Entity const & );
 
    // --- identifiers of the peer's records
 
@@ -79,7 +79,7 @@ private:
    enum class Moved : U8 { hasLeft, isAnother };
 
    void expectTree( Entity & );
-   void dropIds( Adapter &, bool tellPeer );
+   void dropIds( Adapter & );
    void reset( Adapter & );
 
    Demuxer & demuxer_;

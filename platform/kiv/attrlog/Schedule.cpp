@@ -71,7 +71,7 @@ bool Schedule::runPass() {
    ++passes_;
    adapter->sender().scheduled.pass = false;
    // What has changed behind the pass waits until all others have had theirs.
-   if( adapter->notifier() && adapter->sender().hasChanges() ) add( *adapter );
+   if( adapter->entityId() && adapter->sender().hasChanges() ) add( *adapter );
    return true;
 }
 

@@ -59,9 +59,7 @@ void Sender::markDue( Item const & item, bool hasChanged ) {
 }
 
 void Sender::markKnown( Item const & item ) {
-   if( !flow_ ) return;
-   if( auto c = flow_->collections.find( item.place ); c != flow_->collections.end() )
-      c->second.changes.erase( item.key );
+   if( CollectionOut * c = collection( item.place ) ) c->changes.erase( item.key );
 }
 
 void Sender::sendBack( Item const & item ) {
@@ -85,7 +83,7 @@ Sender::Flow & Sender::flow() {
    return *flow_;
 }
 
-Sender::CollectionOut const * Sender::collection( Place p ) const {
+Sender::CollectionOut * Sender::collection( Place p ) const {
    if( !flow_ ) return nullptr;
    auto c = flow_->collections.find( p );
    return c != flow_->collections.end() ? &c->second : nullptr;
@@ -255,7 +253,7 @@ void Sender::eachReference(
 Sender::Sent Sender::reach( Item const & item, Entity const & entity ) {
    Adapter & target = roster().adapterOf( entity );
    if( target.entityId() ) return Sent::written;
-   if( !Roster::canTravel( entity ) ) {
+   if( !Roster::canBeSent( entity ) ) {
       trace( 0, "send", self_.entity().fullName(), '.',
              item.place == wholeEntity ? "" : attribute( item.place ).name, ": ", entity.fullName(),
              " stays here: no module lists its type ", entity.info().name );
@@ -306,8 +304,8 @@ bool Sender::sendChanges() {
    for( Place & p = flow_->next; p < self_.type().logged.size(); ++p ) {
       if( !flow_->due[ p ] ) continue;
       flow_->due.reset( p );
-      auto c = flow_->collections.find( p );
-      Sent s = c == flow_->collections.end() ? send( { p, {} } ) : sendCollection( p, c->second );
+      CollectionOut * c = collection( p );
+      Sent s = c ? sendCollection( p, *c ) : send( { p, {} } );
       if( s != Sent::noRoom ) continue;
       flow_->due.set( p );
       return false;
@@ -409,10 +407,9 @@ bool Sender::prepare() {
    return true;
 }
 
-template< class F >
-Sender::Sent Sender::write( AttributeId id, F payload, U8 fixedLength, U32 announcementWord ) {
+template< class F > Sender::Sent Sender::write( AttributeId id, F payload, U32 announcementWord ) {
    if( !prepare() ) return Sent::noRoom;
-   Record record( out(), id == Control::orphan ? orphanId : self_.entityId(), id, fixedLength,
+   Record record( out(), id == Control::orphan ? orphanId : self_.entityId(), id, 0,
                   announcementWord );
    payload();
    return record.commit() ? Sent::written : tooLong( id );
@@ -490,7 +487,7 @@ Sender::Sent Sender::sendOwned( Item const & item, Entity & member ) {
          roster().writeArguments( member, out(), true );
          writeId( out(), id );
       },
-      0, announcement );
+      announcement );
    if( s != Sent::written ) return s;
    wrote( item );
    if( !isNew ) return s;

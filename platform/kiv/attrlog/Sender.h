@@ -62,7 +62,7 @@ public:
    bool hasChanges() const { return flow_ && flow_->due.any(); }
    // Sends what is due, once through; false when there is no room for the rest.
    bool pass();
-   // Whether the transfers under way end after the next pass only.
+   // Whether the next pass belongs to the transfers under way: they end after it.
    bool isInTransfer() const { return passesInTransfer_; }
    // Ends the transfers of the entity and of its collections; false when there is no room.
    bool endTransfer();
@@ -131,7 +131,7 @@ private:
    Members const & members( Place ) const;
 
    Flow & flow();
-   CollectionOut const * collection( Place ) const;
+   CollectionOut * collection( Place ) const;
    void tidy();
    bool isMarked( Place p ) const { return flow_ && flow_->due[ p ]; }
    void markState( bool whole );
@@ -149,8 +149,7 @@ private:
    LogKey next( Place, CollectionOut const & ) const;
    Sent sendMember( Item const &, CollectionOut & );
    bool prepare();
-   template< class F >
-   Sent write( AttributeId, F payload, U8 fixedLength = 0, U32 announcementWord = 0 );
+   template< class F > Sent write( AttributeId, F payload, U32 announcementWord = 0 );
    void wrote( Item const &, bool isRemoval = false );
    Sent sendValue( Item const & );
    Sent sendInPieces( Item const &, std::string_view value );

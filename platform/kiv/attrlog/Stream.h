@@ -1,5 +1,5 @@
-// How values travel on an attribute log: in network byte order, each in its own width, with nothing
-// between them. A type adds an overload of write() and of read(); the rest follows.
+// How values are encoded on an attribute log: in network byte order, each in its own width, with
+// nothing between them. A type adds an overload of write() and of read(); the rest follows.
 #pragma once
 
 #include <kiv/Exception.h>
@@ -80,7 +80,7 @@ public:
       : rest_( bytes ), demuxer_( demuxer ) {}
 
    std::string_view rest() const { return rest_; }
-   // Everything must have been read: a reader asks before it changes anything.
+   // Throws if something is left to read. Call it before anything is changed.
    void needEnd() {
       if( !rest_.empty() ) throwLeftOver();
       isRead_ = true;

@@ -387,6 +387,20 @@ TEST_F( AttrLogEdges, aCopyMayBeOfferedUntilItsOriginalIs ) {
    expectEqual( { { yard, copy } } );
 }
 
+// A reference has brought the member before its owner is offered again.
+TEST_F( AttrLogEdges, aReferredMemberIsOneWithThatInTheCopy ) {
+   Ptr yard = new Yard( "yard" ), other = new Yard( "other" );
+   Ptr copy = offer( yard );
+   connect();
+   b().takeUp( copy );
+   other->placeIs( "1", yard->crateIs( "a" ) );
+   Ptr otherCopy = offer( other );
+   copy->crateIs( "a" )->labelIs( "new" );
+   a().mount( yard );
+   expectEqual( { { yard, copy }, { other, otherCopy } } );
+   EXPECT_EQ( yard->crate( "a" )->label(), "new" );
+}
+
 // It waits for what it is made from, and is removed.
 TEST_F( AttrLogEdges, aChangeOfWhatCannotBeAnnouncedYetWaits ) {
    Ptr ports = new EthPhyIntfConfigDir( "ports" );

@@ -349,7 +349,12 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
       adopt( id, *member, *known );
       if( all.entityAt( item.key ) == member.get() ) sender.markKnown( item );
    }
-   if( member != present && sender.isNewer( item ) ) return;
+   if( member != present && sender.isNewer( item ) ) {
+      // The peer will take the one here for its own, which it has announced for another reason.
+      if( !isNew && member && present && isMadeAlike( *present, *member ) )
+         roster().separate( *member );
+      return;
+   }
    keep( item );
    if( !member ) return ask( item ); // it has ended here, but the peer still has it
    if( member == present ) return;

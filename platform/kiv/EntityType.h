@@ -279,8 +279,8 @@ template< class X, class C, void ( X::NotifieeConst::*on )( typename C::K ) >
 constexpr Attribute entities( AttributeId id ) {
    return keyed< X, typename C::K, on >( id, C::holds, C::Element::typeInfo, C::keyName );
 }
-// The types follow from the getter: entities< &X::port, &N::onPort >. Of a getter that
-// is overloaded for const entities, the other one counts.
+// The types follow from the getter: entities< &X::port, &N::onPort >. If the getter is
+// also overloaded for const entities, the non-const one is taken.
 template< class Get > struct CollectionGetter {
    using M = MemberPointer< Get >;
    using X = std::remove_const_t< typename M::Class >;

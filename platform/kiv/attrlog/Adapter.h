@@ -2,12 +2,12 @@
 // entity's own operations what the peer sends. This folder calls the class Adapter. Demuxer.h
 // describes how a change and a whole state are sent.
 //
-// The contract: between two moments at which both directions are drained, one side writes a given
-// attribute or collection, and who removes entities also changes the references to them. Then, in
-// whatever order and with however little room, both sides agree in every logged attribute once all
-// is drained again; each change has gone out at most once, with its latest value; and nothing was
-// echoed. Where an entity's own operation makes something else of a value that arrives, or refuses
-// it, the other side gets what is kept.
+// The contract: until both directions are drained, only one side writes a given attribute or
+// collection, and the side that removes entities also changes the references to them. Then both
+// sides agree in every logged attribute once all is drained, in whatever order things happen and
+// with however little room. Each change is sent once at most, with its latest value, and not sent
+// back. Where a setter makes another value of what arrives, or refuses it, the other side gets the
+// value that is kept.
 //
 // Both sides may look up the same member, which makes it: it is one entity then, with an object at
 // each side. If both write the same attribute, the copy's value wins: the side that offers the
@@ -32,7 +32,7 @@ struct Standing {
       copy, // the peer offers it, or what owns it
       offered // this end does
    } state = absent;
-   EntityId id = noId; // of a copy, and of what is offered
+   EntityId id = noId; // in the states "copy" and "offered"
    // A member that both ends have made has an identifier of each. This end writes the first, and
    // accepts both.
    EntityId secondId = noId;
@@ -50,7 +50,8 @@ public:
       readOnlyProxy = 0x8, // the peer's changes are refused, and the value here is sent back
       held = 0x20 | 0x100, // either: nothing is sent
       ignoring = 0x2000, // notifications are ignored
-      onDemand = 0x100000, // sends at once whenever there is room; else in turn with the others
+      onDemand = 0x100000, // a change is written at once, if there is room; without this, only if
+                           // nothing else is queued
       outputEnabled = 0x4000000,
       queueAlways = 0x8000000, // changes wait for the next pass, room or not
    };
@@ -85,7 +86,7 @@ public:
    NboAttrLog::Receiver & receiver() { return receiver_; }
    NboAttrLog::Standing const & standing() const { return standing_; }
    void standingIs( NboAttrLog::Standing const & );
-   // Or about to be.
+   // Also true of what is mounted and not announced yet.
    bool isOnStream() const { return standing_.id || sender_.isMounted(); }
    bool isMuted() const { return flags_ & held || !( flags_ & outputEnabled ); }
    void inheritFlags( KivNboAttrLogSa const & owner );

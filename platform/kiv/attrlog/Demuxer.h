@@ -9,10 +9,10 @@
 // what is written next. The Roster maps identifiers to entities.
 //
 // A change. A setter notifies the adapter, and the sender writes a record with the new value: at
-// once, if there is room and nothing is due before. Else the attribute is marked as due, and the
-// schedule gives the adapter a pass, which writes the latest value of all that is due. At the other
-// end the receiver calls the same setter. Its notification reaches the adapter there, too, but is
-// not sent back on this connection.
+// once, if there is room. Else the attribute is marked as due, and the schedule gives the adapter a
+// pass, which writes the latest value of all that is due. At the other end the receiver calls the
+// same setter. Its notification reaches the adapter there, too, but is not sent back on this
+// connection.
 //
 // An entity gets on the stream by a record with its type, its constructor arguments and its
 // identifier. For a member, that is a record of its owner's collection. A reference is sent when
@@ -21,8 +21,9 @@
 // A whole state. mount() schedules a pass that announces the entity and writes "mounted", then each
 // attribute, and the members with theirs. What these refer to is announced behind that, with its
 // own state. When all this has been written, "complete" is. The other end calls onEntity at
-// "mounted" and onComplete at "complete". If it has a copy from before, it notes what that holds,
-// takes off the list what arrives or is changed there meanwhile, and resets the rest at "complete".
+// "mounted" and onComplete at "complete". If it has a copy from before, it lists what that holds.
+// An attribute or member is taken off this list when it arrives or is changed there. What is still
+// listed at "complete" is reset.
 #pragma once
 
 #include <kiv/attrlog/Roster.h>
@@ -51,8 +52,8 @@ public:
    // caller must keep it alive. Returns its adapter, or null when the connection has gone.
    Ptr< Adapter > mount( Ptr< Entity > const & );
    // Takes it off the stream again, with all that it owns. The peer keeps what it has, as its own.
-   // If it is mounted again, that is another object there: references follow, but for those that
-   // an entity has been made from.
+   // If it is mounted again, the peer makes a new object. References there are set to that, but not
+   // constructor arguments.
    void unmount( Ptr< Entity > const & );
 
    // Called with each entity that the peer mounts, before its state arrives. It lives at least as
@@ -64,9 +65,9 @@ public:
    // Hands over a copy from an earlier connection, with all that it owns: before anything is read
    // from this one. When the peer offers an entity of the same type, made from the same arguments,
    // the copy is used for it: it gets the peer's state, and its observers are called for what
-   // differs. What is changed in it from now on is sent, but for members that the peer has removed.
-   // What it refers to and nobody owns is replaced by a new object, unless that is handed over,
-   // too.
+   // differs. What is changed in it from now on is sent, except in members that the peer has
+   // removed. An entity that it refers to, and that has no owner, is replaced by a new object,
+   // unless it is handed over, too.
    void takeUp( Ptr< Entity > const & );
 
    // Reads and applies what has arrived. Returns false when the peer has closed. A bad record does
@@ -84,8 +85,8 @@ public:
 
    Roster & roster() { return roster_; }
    Schedule & schedule() { return schedule_; }
-   // Writes how many of the peer's records have been read, if changes of what is offered here were
-   // among them.
+   // Writes how many of the peer's records have been read: the first time in any case, then if
+   // changes of what is offered here were among them.
    void acknowledge() {
       if( owesAcknowledgement_ ) writeAcknowledgement();
    }

@@ -20,8 +20,8 @@ public:
 
    // --- the whole state
 
-   // It arrives from now on, as part of the transfer of "root". An entity that has old state is
-   // reset at the end where neither a record nor a change here has come in between.
+   // It arrives from now on, as part of the transfer of "root". If the entity has old state, each
+   // item that neither arrives nor is changed here is reset at the end.
    void beginTransfer( Adapter & root, bool hasOldState );
    // The item is not to be reset.
    void keep( Item const & item ) {

@@ -45,7 +45,7 @@ void Roster::refuse( EntityId id ) {
 Adapter & Roster::adapterOf( Entity const & entity ) {
    if( Adapter * adapter = Adapter::find( entity, *demuxer_.out() ) ) return *adapter;
    Ptr adapter = new Adapter( const_cast< Entity & >( entity ), demuxer_ );
-   absent_[ adapter.get() ] = adapter;
+   withoutId_[ adapter.get() ] = adapter;
    return *adapter;
 }
 
@@ -56,7 +56,7 @@ Adapter * Roster::ownerOf( Entity const & entity ) const {
 
 void Roster::bind( Adapter & adapter, EntityId id, Standing::State state ) {
    adapters_[ id ] = &adapter;
-   absent_.erase( &adapter );
+   withoutId_.erase( &adapter );
    ( id & ofPeer ? nextOfPeer_ : nextId_ ) += idStep;
    Standing standing = adapter.standing();
    if( !standing.id ) {
@@ -115,7 +115,7 @@ void Roster::end( Adapter & adapter ) {
    if( !adapter.entityId() && adapter.sender().isMounted() )
       trace( 0, "mount", adapter.entity().fullName(),
              " has ended before it was offered: nobody holds it" );
-   absent_.erase( &adapter );
+   withoutId_.erase( &adapter );
    moved_.erase( &adapter.entity() );
    dropIds( adapter );
    adapter.detach();
@@ -129,7 +129,7 @@ void Roster::dropIds( Adapter & adapter ) {
 }
 
 void Roster::reset( Adapter & adapter ) {
-   absent_[ &adapter ] = &adapter;
+   withoutId_[ &adapter ] = &adapter;
    adapter.standingIs( {} );
    adapter.reset();
    if( adapter.sender().isAwaited() ) demuxer_.schedule().announceLater( adapter );
@@ -203,7 +203,7 @@ void Roster::clear() {
       adapter->detach();
    };
    auto present = std::exchange( adapters_, {} );
-   auto absent = std::exchange( absent_, {} );
+   auto absent = std::exchange( withoutId_, {} );
    for( auto const & [ id, adapter ] : present ) detach( adapter );
    for( auto const & [ key, adapter ] : absent ) detach( adapter );
    copies_.clear();

@@ -53,16 +53,17 @@ public:
 
    // Takes the entity off the stream, with all that it owns. The peer keeps what it has.
    void leave( Adapter & );
-   // The entity has ended here.
+   // The entity is being destroyed here.
    void end( Adapter & );
    // The entity has ended at the peer; or, if "refused", it could not be made there.
    void endedAtPeer( EntityId, bool refused = false );
    // The entity has been removed from what owned it.
    void lostOwner( Adapter & );
-   // The peer's entity has turned out to be another one than this.
+   // The entity here was taken for one of the peer's, but they are two: drops the peer's
+   // identifier.
    void separate( Entity & );
-   // Sends references again whose target has left the stream, and asks for those of the peer whose
-   // target was separated: for all since the last call.
+   // Handles all entities that have left or were separated since the last call. References to what
+   // has left are sent again. The peer is asked to send its references to what was separated.
    void followReferences();
    // The connection has gone.
    void clear();
@@ -84,7 +85,7 @@ private:
 
    Demuxer & demuxer_;
    std::unordered_map< EntityId, Ptr< Adapter > > adapters_; // null for what is passed over
-   std::unordered_map< Adapter *, Ptr< Adapter > > absent_; // those without an identifier
+   std::unordered_map< Adapter *, Ptr< Adapter > > withoutId_;
    EntityId nextId_ = firstId;
    EntityId nextOfPeer_ = firstId | ofPeer;
    std::multimap< std::string, Ptr< Entity > >

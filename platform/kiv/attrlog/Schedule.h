@@ -20,8 +20,8 @@ public:
    void add( Adapter & );
    // Delays the end of the transfers until all passes have been run that are queued now.
    void prolongTransfers() { endOfTransfers_ = passes_ + queue_.size(); }
-   // Queues an entity that records wait for, behind the passes of the transfers: one of these may
-   // bring it.
+   // Queues an entity that has to be announced before a waiting reference can be sent. Its turn
+   // comes behind the passes of the transfers: one of these may announce it as a member.
    void announceLater( Adapter & adapter ) { referred_.push_back( &adapter ); }
    // Ends the adapter's transfer with the others.
    void endTransferLater( Adapter & );

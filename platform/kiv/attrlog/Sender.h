@@ -34,7 +34,8 @@ public:
 
    // The item has changed here.
    void changed( Item const & );
-   // Has a pass send the item as it is then.
+   // Has a pass send the item, with its value at that time. With "hasChanged", it was changed here,
+   // not only asked for.
    void markDue( Item const &, bool hasChanged = false );
    // The peer has the member already.
    void markKnown( Item const & );
@@ -74,8 +75,8 @@ public:
 
    // --- crossing changes
 
-   // Of a copy: whether the peer may not have read the last change of the item. Never of what this
-   // end offers.
+   // Whether this is a copy, and the peer has not acknowledged its last change of the item. False
+   // for what this end offers.
    bool isNewer( Item const & ) const;
    // The same for a member's removal.
    bool hasRemoved( Item const & ) const;
@@ -108,7 +109,7 @@ private:
          none,
          due,
          open, // the pass goes through all members, not only through the changes
-         passed // to be committed, so that the peer drops what it has beside them
+         passed // all are written; at the commit marker, the peer removes the others that it has
       } transfer = none;
       bool isNew = false; // the peer has nothing there: no markers are needed
       LogKey last; // where the pass stands

@@ -2,6 +2,8 @@
 // stay equal. Where the moment decides, the bytes are cut anywhere.
 #include "Link.h"
 
+#include "../kiv/TraceLines.h"
+
 #include <gmock/gmock.h>
 #include <kiv/Module.h>
 
@@ -546,6 +548,7 @@ TEST_F( AttrLogEdges, aRefusedReferenceToWhatHasGoneIsSetBack ) {
 }
 
 TEST_F( AttrLogEdges, whatMayNotBeSentIsNotSentWithALookup ) {
+   TraceLines quiet( "AttrLog" );
    Ptr yard = new Yard( "yard" );
    Ptr copy = offer( yard );
    flagsAre( copy, Link::b, Adapter::defaultFlags | Adapter::readOnly );

@@ -155,10 +155,10 @@ void Demuxer::handleFrames() {
    }
 }
 
-void Demuxer::handleFrame( std::string_view frame ) {
-   In in( frame, this );
-   EntityId id = readId( in );
-   AttributeId attribute = in.nextint();
+Demuxer::Frame::Frame( std::string_view bytes, Demuxer * demuxer ) : payload( {}, demuxer ) {
+   In in( bytes, demuxer );
+   id = readId( in );
+   attribute = in.nextint();
    bool varies = in.nextU8();
    U32 fixedLength = in.nextU32();
    bool announces = in.nextU32() == announcement || id == orphanId;
@@ -167,27 +167,29 @@ void Demuxer::handleFrame( std::string_view frame ) {
       throw AttrLogRecordException( "an attribute-log record without its token" );
    if( in.rest().empty() || in.rest().back() != 3 )
       throw AttrLogRecordException( "an attribute-log record without its end" );
-   In payload( in.nextBytes( in.rest().size() - 1 ), this );
-   if( !varies && payload.rest().size() != fixedLength )
+   std::string_view const all = in.nextBytes( in.rest().size() - 1 );
+   if( !varies && all.size() != fixedLength )
       throw AttrLogRecordException( "an attribute-log record of another length than it says" );
+   payload = In( all, demuxer );
+   if( !announces || all.size() < sizeof announced ) return;
+   In last( all.substr( all.size() - sizeof announced ) );
+   announced = readId( last );
+}
 
-   // An announcement ends with the identifier. Whatever becomes of it, records for that follow.
-   EntityId announced = noId;
-   if( std::string_view all = payload.rest(); announces && all.size() >= sizeof announced ) {
-      In last( all.substr( all.size() - sizeof announced ) );
-      announced = readId( last );
-   }
-   OnExit passOver{ [ & ] { roster_.passOver( announced ); } };
-
-   if( attribute == Control::ended ) return roster_.endedAtPeer( id, !payload.rest().empty() );
-   if( id == orphanId && handleOwn( attribute, payload ) ) return;
-   if( Ptr adapter = roster_.adapter( id ); adapter && adapter->notifier() ) {
+void Demuxer::handleFrame( std::string_view bytes ) {
+   Frame frame( bytes, this );
+   // Whatever becomes of an announcement, records for its identifier follow.
+   OnExit passOver{ [ & ] { roster_.passOver( frame.announced ); } };
+   if( frame.attribute == Control::ended )
+      return roster_.endedAtPeer( frame.id, !frame.payload.rest().empty() );
+   if( frame.id == orphanId && handleOwn( frame.attribute, frame.payload ) ) return;
+   if( Ptr adapter = roster_.adapter( frame.id ); adapter && adapter->notifier() ) {
       owesAcknowledgement_ |= !adapter->standing().isCopy();
-      adapter->handleAttrDeserialization( attribute, payload );
+      adapter->handleAttrDeserialization( frame.attribute, frame.payload );
       // The peer keeps a note of each change until then, so this must not wait for ever.
       if( owesAcknowledgement_ && read_ - acknowledged_ > 1 << 12 ) writeAcknowledgement();
-   } else if( !roster_.isPassedOver( id ) ) {
-      roster_.refuse( announced ); // its owner has just ended here, and so has it
+   } else if( !roster_.isPassedOver( frame.id ) ) {
+      roster_.refuse( frame.announced ); // its owner has just ended here, and so has it
    }
 }
 

@@ -97,6 +97,15 @@ protected:
    ~Demuxer() override;
 
 private:
+   // A record with its header taken apart.
+   struct Frame {
+      Frame( std::string_view bytes, Demuxer * );
+      EntityId id;
+      AttributeId attribute;
+      In payload;
+      EntityId announced = noId; // what it announces, if it does
+   };
+
    void close();
    void handleFrames();
    void handleFrame( std::string_view frame );

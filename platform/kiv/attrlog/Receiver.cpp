@@ -318,6 +318,12 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    insertMember( item, id, known, arrival );
 }
 
+// Whether the member here is one with the one that the peer has just announced.
+bool Receiver::isCounterpart( Ptr< Entity > const & present, Entity const & announced ) const {
+   return present && isMadeAlike( *present, announced ) &&
+          !roster().adapterOf( *present ).standing().isNamedByPeer();
+}
+
 // A member that both ends have made is one: each keeps its own object, and this end learns the
 // identifier under which the other one has it. What differs otherwise is settled by the end that
 // offers the owner: its member stays, and is announced once more.
@@ -331,11 +337,7 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
    // It is removed at the peer, too. What refers to it there still gets it here.
    if( sender.hasRemoved( item ) ) return roster().refuse( id );
    Ptr< Entity > present = all.entityAt( item.key );
-   auto isMeant = [ & ] {
-      if( !isNew || !present ) return present == known;
-      return isMadeAlike( *present, *known ) &&
-             !roster().adapterOf( *present ).standing().isNamedByPeer();
-   };
+   auto isMeant = [ & ] { return isNew ? isCounterpart( present, *known ) : present == known; };
 
    // Observers are called for the one that goes and for the one that comes. But a single child is
    // replaced at once.
@@ -366,7 +368,7 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
    } );
 }
 
-// Puts on the stream what the peer has known, or what stands for it here.
+// Puts on the stream what the peer has announced, or what stands for it here.
 void Receiver::adopt( EntityId id, Entity & entity, Entity const & announced ) {
    Adapter & adapter = roster().adapterOf( entity );
    Standing const before = adapter.standing();

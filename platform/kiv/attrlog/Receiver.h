@@ -80,6 +80,7 @@ private:
    void applyRemoval( Item const &, Arrival const & );
    void erase( Item const &, Arrival const & );
    void applyOwnedMember( Place, Arrival & );
+   bool isCounterpart( Ptr< Entity > const & present, Entity const & announced ) const;
    void insertMember( Item const &, EntityId, Ptr< Entity > const & known, Arrival const & );
    void adopt( EntityId, Entity &, Entity const & announced );
    void applyMarker( In & );

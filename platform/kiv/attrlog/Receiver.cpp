@@ -75,7 +75,7 @@ bool Receiver::handleControl( AttributeId id, In & in ) {
 void Receiver::handleAttribute( Arrival & arrival, bool reject ) {
    if( positive( arrival.id ) == Control::wrapped ) unwrap( arrival );
    arrival.isReplyDue = noReplyTo_ != positive( arrival.id );
-   if( !arrival.isFull ) noReplyTo_ = 0; // a value may come in several records
+   if( !arrival.isReplyDue && !arrival.isFull ) noReplyTo_ = 0; // a value may come in pieces
    Place const p = placeOf( arrival.id );
    if( p == KivType::notLogged ) return;
    Attribute const & a = attribute( p );
@@ -459,7 +459,7 @@ void Receiver::sweepAll( std::vector< Ptr< Adapter > > const & all ) {
    }
 }
 
-// Sets back what the peer has not named: of the attributes from the first to the last.
+// Resets what the peer has not named: of the attributes from the first to the last.
 void Receiver::sweep( Place first, Place last ) {
    Ptr< Entity > const held = self_.notifier(); // whatever observers do
    Ptr< Entity > fresh;

@@ -293,9 +293,9 @@ bool Sender::pass() {
       markState( true );
    }
    if( flow_ && !sendChanges() ) return false;
+   tidy();
    passesInTransfer_ = hasChanges() && passesInTransfer_ ? passesInTransfer_ - 1 : 0;
    if( offer_ == Offer::open ) schedule().endTransferLater( self_ );
-   tidy();
    return true;
 }
 
@@ -330,12 +330,9 @@ Sender::Sent Sender::sendCollection( Place p, CollectionOut & c ) {
    if( c.transfer == CollectionOut::open )
       c.transfer = c.isNew ? CollectionOut::none : CollectionOut::passed;
    if( c.transfer != CollectionOut::passed ) return Sent::written;
-   if( !awaits_.empty() ) { // the peer would drop what is still to come
-      schedule().endTransferLater( self_ );
-      return Sent::written;
-   }
-   if( !prepare() ) return Sent::noRoom;
-   commit( p, c );
+   if( !awaits_.empty() ) schedule().endTransferLater( self_ ); // the peer would drop the rest
+   else if( prepare() ) commit( p, c );
+   else return Sent::noRoom;
    return Sent::written;
 }
 

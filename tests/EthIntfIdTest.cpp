@@ -122,7 +122,8 @@ TEST( EthIntfId, PrintsItsNumberAndReadsItsFrame ) {
    EXPECT_EQ( read( "'stringValue': 'Ethernet1'}" ), EthIntfId() );
    EXPECT_EQ( read( "}" ), EthIntfId() );
 
-   EXPECT_THROW( strepToValue< EthIntfId >( number ), RangeException );
+   EXPECT_EQ( errorOf( [ & ] { strepToValue< EthIntfId >( number ); } ),
+              "expected Value('Ostel::EthIntfId', ** {})" ); // which is taken
    EXPECT_THROW( strepToValue< InternalIntfId >( "Value('Ostel::EthIntfId', ** {})" ),
                  RangeException );
    EXPECT_EQ( errorOf( [ & ] { read( "'port': 1}" ); } ), "EthIntfId has no such attribute: port" );

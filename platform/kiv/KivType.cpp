@@ -123,6 +123,10 @@ Ptr< GenericIf > KivType::fromInput( String8 const & input ) const {
          error = e.what();
       }
    }
+   if( Ptr entity = ptrCast< GenericIfEntity >( value ); entity && !entity->obj() ) {
+      value = nullptr;
+      error = "the global directory has no such entity";
+   }
    if( value && !isCut( input, value->strRep() ) ) return value;
    if( !info.enumerators.empty() ) error = "there are";
    for( std::string_view known : info.enumerators ) ( error += ' ' ) += known;

@@ -108,7 +108,10 @@ void parseFields( At & at, At const & end, TypeInfo const & info,
    try {
       needString( at, end, ( " Value ( '" + std::string( info.name ) + "'" ).c_str() );
    } catch( RangeException const & ) {
-      throwRangeException( "expected " + std::string( info.wrap( nullptr, true )->strRep() ) );
+      std::string text( info.wrap( nullptr, true )->strRep() );
+      if( !text.starts_with( "Value" ) ) // it does not print as it is read
+         text = "Value('" + std::string( info.name ) + "', ** {})";
+      throwRangeException( "expected " + text );
    }
    needString( at, end, " , ** {" );
    for( bool first = true;; first = false ) {

@@ -110,8 +110,8 @@ bool Segment::attach( bool toWrite ) {
    if( file_ >= 0 ) close( file_ );
    file_ = file;
    isWritable_ = toWrite;
-   isLost_ = false;
-   traced_.clear();
+   // What has been lost may be lost again at once, for the same cause.
+   if( !isLost_.exchange( false ) ) traced_.clear();
    ++version_;
    return true;
 }

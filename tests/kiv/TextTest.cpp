@@ -78,6 +78,11 @@ TEST( Text, isTakenAsPeopleTypeIt ) {
                        { typeOf< Ostel::EthAddr >(), "02:00:00:00:00:01", "02:00:00:00:00:01" },
                        { typeOf< EthDuplex >(), "duplexFull", "'duplexFull'" },
                        { typeOf< EthDuplex >(), "'duplexFull'", "'duplexFull'" },
+                       { typeOf< EthPhyIntfConfig >(), "ports/Ethernet1",
+                         "no EthPhyIntfConfig: ports/Ethernet1; "
+                         "the global directory has no such entity" },
+                       { typeOf< EthPhyIntfConfig >(), "None",
+                         "no EthPhyIntfConfig: None; the global directory has no such entity" },
                        { typeOf< EthDuplex >(), "full",
                          "no EthDuplex: full; there are duplexUnknown duplexHalf duplexFull" } };
    for( auto const & c : cases ) {

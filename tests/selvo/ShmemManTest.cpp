@@ -7,7 +7,9 @@
 
 #include <fstream>
 #include <gmock/gmock.h>
+#include <sched.h>
 #include <set>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 using namespace Selvo;
@@ -202,6 +204,23 @@ TEST( ShmemMan, saysWhyCountersAreLost ) {
    std::filesystem::resize_file( path, whole - 1 ); // again, after it was well
    expectSaid( *man, path, "another size" );
    expectSaid( *manager( name, ~0u ), "/dev/shm", "that name or size" );
+}
+
+TEST( ShmemMan, saysOnceThatTheMemoryIsFull ) {
+   SharedName name;
+   int const lines = Process( [ & ] {
+                        if( unshare( CLONE_NEWNS ) ||
+                            mount( nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr ) ||
+                            mount( "tmpfs", "/dev/shm", "tmpfs", 0, "size=16k" ) )
+                           return 99;
+                        Kiv::TraceLines trace( "CounterMemory" );
+                        Ptr man = manager( name, 100 );
+                        for( int i = 0; i < 100; ++i )
+                           man->counterAddr( std::to_string( i % 50 ), size, false );
+                        return static_cast< int >( trace.take().size() );
+                     } ).status();
+   if( lines == 99 ) GTEST_SKIP() << "needs the right to mount";
+   EXPECT_EQ( lines, 1 );
 }
 
 TEST( ShmemMan, obeysFilePermissions ) {

@@ -373,6 +373,7 @@ template< class X, class... A > Ptr< Entity > createFrom( NboAttrLog::In & in ) 
       }
    };
    std::tuple< A... > arguments{ next( std::type_identity< A >() )... }; // in order
+   if( in.lacksEntity() ) return {};
    return std::apply( []( auto const &... a ) { return new X( a... ); }, arguments );
 }
 

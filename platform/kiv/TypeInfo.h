@@ -181,7 +181,8 @@ struct TypeInfo {
    Ptr< GenericIf > ( *wrap )( void const * value, bool isConst ) = nullptr;
    Ptr< GenericIf > ( *wrapText )( String8 const &, bool isConst ) = nullptr;
    Ptr< GenericIf > ( *construct )( GenericIfList const & ) = nullptr;
-   // Of types of entities: a new one, from the constructor arguments on an attribute log.
+   // Of types of entities: a new one, from the constructor arguments on an attribute log. Null if
+   // one of these has ended here.
    Ptr< Entity > ( *create )( NboAttrLog::In & ) = nullptr;
    TypeInfo const * memberKey = nullptr; // under which owning collections hold it
    // How they can be made by reflection: from a name or from arguments, from arguments only, or

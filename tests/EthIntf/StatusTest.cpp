@@ -112,7 +112,7 @@ TEST( PortStatus, reachesPeersWithoutMembersOfUnknownKeys ) {
    port->mediaFecStandardIs( speed10Gbps, fecEncodingReedSolomon );
    port->mediaFecStandardIs( EthSpeed( 99 ), fecEncodingReedSolomon );
    link[ link.a ].mount( port );
-   EXPECT_EQ( errorOf( [ & ] { link.drain(); } ), "EthSpeed: Ethernet3/5.mediaFecStandard" );
+   EXPECT_EQ( errorOf( [ & ] { link.drain(); } ), "EthSpeed" );
    link.drain();
    Ptr replica = ptrCast< EthPhyIntfStatus >( offered );
    ASSERT_TRUE( replica );

@@ -9,7 +9,8 @@
 
 using namespace Interface;
 using namespace Kiv;
-using NboAttrLog::Adapter, NboAttrLog::Comparison, NboAttrLog::Link, NboAttrLog::TwoProcesses;
+using NboAttrLog::Adapter, NboAttrLog::Comparison, NboAttrLog::Demuxer, NboAttrLog::Link,
+   NboAttrLog::TwoProcesses;
 using testing::ElementsAre, testing::HasSubstr;
 
 // Types with what those of the model do not have.
@@ -17,7 +18,7 @@ namespace Depot {
 
 void registerTypes();
 
-// Made from what can be set later, too. Its weight cannot be set to 0.
+// Made from what can be set later, too.
 class Crate : public EntityType< Crate, Entity > {
 public:
    class NotifieeConst : public ObserverOf< Crate, Entity > {
@@ -35,7 +36,10 @@ public:
       ++timesRead;
       return below_;
    }
-   U32 weight() const { return weight_; }
+   U32 weight() const {
+      if( whenWeighed ) whenWeighed();
+      return weight_;
+   }
    String8 label() const { return label_; }
    void belowIs( Ptr< Crate > const & );
    void weightIs( U32 );
@@ -44,11 +48,32 @@ public:
    static TypeInfo const typeInfo;
    inline static U32 timesRead = 0; // what is below any crate
    bool isSealed = false; // its label stays
+   U32 least = 1; // that its weight can be set to
+   std::function< void() > whenWeighed;
 
 private:
    Ptr< Crate > below_;
    U32 weight_;
    String8 label_;
+};
+
+// Its constructor reads the crate.
+class Seal : public EntityType< Seal, Entity > {
+public:
+   Seal( Name name, Ptr< Crate > const & crate )
+      : EntityType( name ), crate_( crate ), weight_( crate ? crate->weight() : 0 ) {
+      withoutCrate += !crate;
+   }
+
+   Ptr< Crate > crate() const { return crate_; }
+   U32 weight() const { return weight_; }
+
+   static TypeInfo const typeInfo;
+   inline static int withoutCrate = 0; // how many have been made so
+
+private:
+   Ptr< Crate > const crate_;
+   U32 const weight_;
 };
 
 class Yard : public EntityType< Yard, Entity > {
@@ -58,10 +83,12 @@ public:
       virtual void onCrate( Name ) {}
       virtual void onGate() {}
       virtual void onPlace( String8 ) {}
+      virtual void onSeal( Name ) {}
    };
    using Notifiee = NotifieeConst;
    using Crates = Owned< Crate, &Entity::name, Ptr< Crate > const &, U32 >;
    using Places = ValueMap< String8, Ptr< Crate > >;
+   using Seals = Owned< Seal, &Entity::name, Ptr< Crate > const & >;
 
    explicit Yard( Name );
 
@@ -74,6 +101,9 @@ public:
    Ptr< Crate > place( String8 key ) const { return place_[ key ]; }
    void placeIs( String8 key, Ptr< Crate > crate ) { place_.is( key, crate ); }
    Ptr< Crate > placeDel( String8 key ) { return place_.del( key ); }
+   Seals const & seal() const { return seal_; }
+   Ptr< Seal > seal( Name name ) const { return seal_[ name ]; }
+   Ptr< Seal > sealIs( Name name, Ptr< Crate > crate ) { return seal_.is( name, crate ); }
 
    static TypeInfo const typeInfo;
 
@@ -81,6 +111,7 @@ private:
    Crates crate_;
    Child< Crate > gate_;
    Places place_;
+   Seals seal_;
 };
 
 constexpr Rows crateRows{
@@ -90,16 +121,21 @@ constexpr Rows crateRows{
 constinit TypeInfo const Crate::typeInfo = entityInfo< Crate, Name, Ptr< Crate >, U32 >(
    crateRows, registerTypes, { "name", "below", "weight" } );
 
+constexpr Rows sealRows{ fixed< &Seal::crate >( 258 ) };
+constinit TypeInfo const Seal::typeInfo =
+   entityInfo< Seal, Name, Ptr< Crate > >( sealRows, registerTypes, { "name", "crate" } );
+
 constexpr Rows yardRows{
    entities< Yard, Yard::Crates, &Yard::NotifieeConst::onCrate >( 258 ),
    ownedChild< &Yard::gate, &Yard::NotifieeConst::onGate >( 259 ),
-   values< &Yard::placeIs, &Yard::placeDel, &Yard::NotifieeConst::onPlace >( 260 ) };
+   values< &Yard::placeIs, &Yard::placeDel, &Yard::NotifieeConst::onPlace >( 260 ),
+   entities< Yard, Yard::Seals, &Yard::NotifieeConst::onSeal >( 261 ) };
 constinit TypeInfo const Yard::typeInfo =
    entityInfo< Yard, Name >( yardRows, registerTypes, { "name" } );
 
 void Crate::belowIs( Ptr< Crate > const & v ) { set( crateRows, below_, v ); }
 void Crate::weightIs( U32 v ) {
-   if( !v ) throw RangeException( "a crate has a weight" );
+   if( v < least ) throw RangeException( "a crate has a weight" );
    set( crateRows, weight_, v );
 }
 void Crate::labelIs( String8 v ) {
@@ -108,16 +144,16 @@ void Crate::labelIs( String8 v ) {
 }
 Yard::Yard( Name name )
    : EntityType( name ), crate_( *this, yardRows[ "crate" ] ), gate_( *this, yardRows[ "gate" ] ),
-     place_( *this, yardRows[ "place" ] ) {}
+     place_( *this, yardRows[ "place" ] ), seal_( *this, yardRows[ "seal" ] ) {}
 
-constinit Module module{ typeList< Crate, Yard > };
+constinit Module module{ typeList< Crate, Seal, Yard > };
 void registerTypes() { module.registerTypes(); }
 
 } // namespace Depot
 
 namespace {
 
-using Depot::Crate, Depot::Yard;
+using Depot::Crate, Depot::Seal, Depot::Yard;
 
 class AttrLogEdges : public TwoProcesses {
 protected:
@@ -271,6 +307,22 @@ TEST_F( AttrLogEdges, aRefusedArgumentKeepsNothingElseBack ) {
    EXPECT_EQ( yard->crate( "a" )->label(), "fragile" );
 }
 
+// B refuses even the weight that its copy has.
+TEST_F( AttrLogEdges, aRefusedArgumentThatIsAsBeforeReplacesNothing ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr crate = yard->crateIs( "a", 0 );
+   crate->least = 0;
+   Ptr copy = offer( yard );
+   connect();
+   b().takeUp( copy );
+   a().mount( yard );
+   a().handleWritable();
+   crate->weightIs( 7 );
+   drainWithErrors();
+   expectEqual( { { yard, copy } } );
+   EXPECT_EQ( crate->weight(), 7 );
+}
+
 // The offering end has lost its state.
 TEST_F( AttrLogEdges, whatACopyRefusesInAnAnnouncementGoesBack ) {
    Ptr yard = new Yard( "yard" );
@@ -339,6 +391,34 @@ TEST_F( AttrLogEdges, aStateKeepsTheConfigurationThatItIsMadeFrom ) {
    }
 }
 
+// B makes something from a crate that A removes or takes off the stream.
+TEST_F( AttrLogEdges, aConstructorGetsWhatItNeeds ) {
+   Seal::withoutCrate = 0;
+   for( bool isMember : { true, false } )
+      for( bool ends : { true, false } ) {
+         SCOPED_TRACE( testing::Message() << isMember << ends );
+         connect();
+         Ptr yard = new Yard( "yard" );
+         yard->crateIs( "a", 5 );
+         Ptr copy = offer( yard );
+         Ptr seals = new Yard( "seals" );
+         offer( seals, Link::b );
+         Ptr crate = copy->crate( "a" );
+         if( ends ) yard->crateDel( "a" );
+         else a().unmount( yard );
+         Ptr seal = isMember ? seals->sealIs( "1", crate ) : ValidPtr( new Seal( "1", crate ) );
+         if( !isMember ) b().mount( seal );
+         link->pass( Link::b );
+         link->drain();
+         Ptr sealA = isMember ? copyOf( seals, Link::b )->seal( "1" ) : copyOf( seal, Link::b );
+         EXPECT_EQ( sealA->weight(), 5 );
+         b().unmount( isMember ? Ptr< Entity >( seals ) : seal );
+         b().unmount( copy );
+         link->drain();
+         EXPECT_EQ( Seal::withoutCrate, 0 );
+      }
+}
+
 // B refers to a copy that A has not offered again, then to something else, unsent. Only a sanitizer
 // sees whether memory is used that was freed.
 TEST_F( AttrLogEdges, whoWaitsForACopyMayEnd ) {
@@ -401,6 +481,68 @@ TEST_F( AttrLogEdges, aReferredMemberIsOneWithThatInTheCopy ) {
    a().mount( yard );
    expectEqual( { { yard, copy }, { other, otherCopy } } );
    EXPECT_EQ( yard->crate( "a" )->label(), "new" );
+}
+
+// Each end offers a tree, and B's refers to members of A's. Nothing has changed.
+TEST_F( AttrLogEdges, aReconnectionWithReferencesBothWaysIsSilent ) {
+   struct Ear : PtrInterface::NotifieeConst {
+      int heard = 0;
+      void changed( Entity &, Attribute const &, void const * ) override { ++heard; }
+   };
+   Ptr ports = new EthPhyIntfConfigDir( "ports" );
+   Ptr states = new PeerIntfStatusDir( "states" );
+   for( int i = 0; i < 100; ++i )
+      ports->intfConfigIs( Ostel::IntfId( ( "Ethernet" + std::to_string( i ) ).c_str() ) );
+   Ptr portCopies = offer( ports );
+   for( Ptr port : portCopies->intfConfig() ) {
+      bool const isFirst = !states->intfStatus().size(); // it cannot be made without
+      states->intfStatusIs( port->intfId(), isFirst ? port : nullptr, 1 )->intfConfigIs( port );
+   }
+   Ptr copies = offer( states, Link::b );
+   std::vector< Ptr< Ear > > ears{ new Ear };
+   ears[ 0 ]->notifierIs( copies );
+   for( Ptr state : copies->intfStatus() ) {
+      ears.push_back( new Ear );
+      ears.back()->notifierIs( state );
+   }
+   for( int partsBefore = 0; partsBefore < 20; ++partsBefore ) {
+      SCOPED_TRACE( partsBefore );
+      connect();
+      a().takeUp( copies );
+      b().takeUp( portCopies );
+      b().out()->limitIs( 500 );
+      b().mount( states );
+      for( int i = 0; i < partsBefore; ++i ) link->pass( Link::b, 1000 );
+      a().mount( ports );
+      expectEqual( { { ports, portCopies }, { copies, states } } );
+      for( Ptr< Ear > const & ear : ears ) EXPECT_EQ( std::exchange( ear->heard, 0 ), 0 );
+   }
+}
+
+TEST_F( AttrLogEdges, aRemovedMemberIsNoLongerHeldBackWithItsOwner ) {
+   Ptr yard = new Yard( "yard" ), other = new Yard( "other" );
+   Ptr crate = yard->crateIs( "a" );
+   other->placeIs( "1", crate );
+   Ptr copy = offer( yard ), otherCopy = offer( other );
+   flagsAre( yard, Link::a, Adapter::defaultFlags & ~Adapter::outputEnabled );
+   yard->crateDel( "a" );
+   flagsAre( yard, Link::a, Adapter::defaultFlags );
+   crate->labelIs( "new" );
+   expectEqual( { { yard, copy }, { other, otherCopy } } );
+}
+
+// Nothing can be sent meanwhile.
+TEST_F( AttrLogEdges, whatIsReferredToForAMomentIsNotKept ) {
+   Ptr port = new EthPhyIntfConfig( "Ethernet1" );
+   offer( port );
+   std::vector< Ptr< Adapter > > adapters;
+   for( int i = 0; i < 3000; ++i ) {
+      Ptr referred = new EthPhyIntfConfig( "Ethernet2" );
+      port->defaultConfigIs( referred );
+      if( Ptr adapter = Adapter::find( *referred, *a().out() ) ) adapters.push_back( adapter );
+   }
+   EXPECT_LT( std::ranges::count_if( adapters, []( auto & a ) { return a->references() > 1; } ),
+              1000 );
 }
 
 // It waits for what it is made from, and is removed.
@@ -480,7 +622,108 @@ TEST_F( AttrLogEdges, nobodyHasReadMoreThanWasSent ) {
    }
 }
 
+// The peer has counted it among its records.
+TEST_F( AttrLogEdges, anOversizedFrameCountsAsRead ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr crate = yard->crateIs( "a" ), copy = offer( yard )->crate( "a" );
+   Ptr out = new NboAttrLog::Out;
+   std::string const text( NboAttrLog::maxRecord, 'x' );
+   write( *out, String8( text ) ); // its length, and as much
+   b().out()->recordsInc();
+   EXPECT_THROW( link->inject( Link::b, out->buffer().view() ), AttrLogRecordException );
+   copy->labelIs( "B" );
+   link->drain();
+   crate->labelIs( "A" );
+   link->drain();
+   EXPECT_EQ( copy->label(), "A" );
+}
+
 // --- whatever programs do
+
+TEST_F( AttrLogEdges, aCallbackMayReplaceItself ) {
+   int called = 0;
+   for( auto callback : { &Demuxer::onEntity, &Demuxer::onComplete } ) {
+      auto held = std::make_shared< int >();
+      std::weak_ptr< int > const isAlive = held;
+      ( b().*callback ) = [ this, held, &called, callback, isAlive ]( auto const & ) {
+         std::weak_ptr< int > const here = isAlive;
+         int & count = called;
+         ( b().*callback ) = nullptr;
+         count += !here.expired();
+      };
+   }
+   Ptr yard = new Yard( "yard" );
+   a().mount( yard );
+   link->drain();
+   EXPECT_EQ( called, 2 );
+}
+
+struct Reaction : Crate::NotifieeConst {
+   Reaction( Ptr< Crate > const & crate, std::function< void() > act ) : act( act ) {
+      isWeakReferenceIs( true );
+      notifierIs( crate );
+   }
+   void onLabel() override { act(); }
+   std::function< void() > act;
+};
+
+// A directory of counters is offered by itself, then B takes what owns its copy off the stream.
+// Only a sanitizer sees whether memory is used that was freed.
+TEST_F( AttrLogEdges, anObserverMayDropTheConnectionWithinUnmount ) {
+   struct Dropping : PtrInterface::NotifieeConst {
+      explicit Dropping( std::unique_ptr< Link > & link ) : link( link ) {}
+      void changed( Entity &, Attribute const &, void const * ) override { link.reset(); }
+      std::unique_ptr< Link > & link;
+   };
+   Ptr counters = new AllEthIntfCounterDir( "counters" );
+   Ptr dir = counters->intfCounterDirIs( "Ethernet1" );
+   dir->intfCounterIs( "x" )->genIdIs( 5 );
+   Ptr copies = offer( counters );
+   Ptr dirCopy = copies->intfCounterDir( "Ethernet1" );
+   Ptr counter = dirCopy->intfCounter( "x" );
+   dir->intfCounter( "x" )->genIdIs( 0 );
+   connect();
+   b().takeUp( copies );
+   b().takeUp( dirCopy );
+   a().mount( dir );
+   a().handleWritable();
+   std::string const bytes = link->take( Link::a );
+   link->inject( Link::a, bytes.substr( 0, bytes.size() - 1 ) ); // the state is not complete
+   dirCopy->intfCounterDel( "x" );
+   Ptr observer = new Dropping( link );
+   observer->notifierIs( counter );
+   b().unmount( copies ); // sets the counter's value back
+   EXPECT_FALSE( link );
+}
+
+TEST_F( AttrLogEdges, aGetterMaySetSomething ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr crate = yard->crateIs( "a" ), other = yard->crateIs( "b" );
+   Ptr copy = offer( yard );
+   int times = 0;
+   crate->whenWeighed = [ & ] { other->labelIs( std::to_string( ++times ) ); };
+   crate->weightIs( 5 );
+   EXPECT_GT( times, 0 );
+   link->drain();
+   EXPECT_EQ( copy->crate( "a" )->weight(), 5 );
+   EXPECT_EQ( copy->crate( "b" )->label(), other->label() );
+   crate->whenWeighed = nullptr;
+}
+
+// It is called while a record is written for which the key is too long.
+TEST_F( AttrLogEdges, aReceiverOfTraceLinesMaySetSomething ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr crate = yard->crateIs( "a" );
+   Ptr copy = offer( yard );
+   int lines = 0;
+   TraceHandle::receiverIs(
+      [ & ]( auto const & ) { crate->labelIs( std::to_string( ++lines ) ); } );
+   yard->placeIs( std::string( 1 << 15, 'x' ), crate );
+   TraceHandle::receiverIs( nullptr );
+   EXPECT_GT( lines, 0 );
+   link->drain();
+   EXPECT_EQ( copy->crate( "a" )->label(), crate->label() );
+}
 
 // None of the two can wait for the other one.
 TEST_F( AttrLogEdges, whatIsMadeFromEachOtherArrives ) {
@@ -493,15 +736,6 @@ TEST_F( AttrLogEdges, whatIsMadeFromEachOtherArrives ) {
    other->belowIs( nullptr ); // or they outlive the test
    expectEqual( { { yard, copy } } );
 }
-
-struct Reaction : Crate::NotifieeConst {
-   Reaction( Ptr< Crate > const & crate, std::function< void() > act ) : act( act ) {
-      isWeakReferenceIs( true );
-      notifierIs( crate );
-   }
-   void onLabel() override { act(); }
-   std::function< void() > act;
-};
 
 // Only a sanitizer sees whether memory is used that was freed.
 TEST_F( AttrLogEdges, anObserverMayEndACopyWhoseStateIsSetBack ) {

@@ -155,6 +155,130 @@ TEST_F( AttrLogOwnership, aLookupOutlivesWhatItHasMissed ) {
          }
 }
 
+// A removes or replaces a port that B has looked up, and cannot say so yet. Who holds the one
+// before goes on with it.
+TEST_F( AttrLogOwnership, whatIsSetInALookedUpPortOutlivesTheOneBefore ) {
+   for( bool replaces : { false, true } )
+      for( std::size_t cut = 1; cut < 150; cut += 7 ) {
+         SCOPED_TRACE( testing::Message() << replaces << cut );
+         Ptr ports = new EthPhyIntfConfigDir( "ports" );
+         Ptr other = ports->intfConfigIs( "Ethernet2" );
+         Ptr copies = offer( ports );
+         Ptr before = ports->intfConfigIs( "Ethernet1" ),
+             copy = copies->intfConfigIs( "Ethernet1" );
+         link->pass( Link::a );
+         copy->l2MtuIs( 9000 );
+         for( char c : { 'a', 'b', 'c' } ) other->descriptionIs( std::string( 30'000, c ) );
+         ports->intfConfigDel( "Ethernet1" );
+         if( replaces ) ports->intfConfigIs( "Ethernet1" );
+         link->pass( Link::b, cut );
+         link->drain();
+         before->mtuIs( 1400 );
+         expectEqual( { { ports, copies } } );
+         EXPECT_EQ( ports->intfConfig( "Ethernet1" )->l2Mtu(), 9000 );
+      }
+}
+
+// B looks up a port while A removes it. The port is there again then, as another one than that of
+// which A has made a state.
+TEST_F( AttrLogOwnership, aStateIsMadeFromTheSamePortAtBothEnds ) {
+   for( Link::Side offering : { Link::a, Link::b } ) {
+      SCOPED_TRACE( offering );
+      connect();
+      Ptr ports = new EthPhyIntfConfigDir( "ports" );
+      Ptr copies = offer( ports );
+      Ptr states = new EthPhyIntfStatusDir( "states" );
+      Ptr stateCopies = offer( states, offering );
+      copies->intfConfigIs( "Ethernet1" );
+      Ptr port = ports->intfConfigIs( "Ethernet1" );
+      if( offering == Link::b ) link->pass( Link::a );
+      states->intfStatusIs(
+         "Ethernet1", offering == Link::a ? port : copies->intfConfig( "Ethernet1" ), 1, {}, 0 );
+      ports->intfConfigDel( "Ethernet1" );
+      expectEqual( { { ports, copies }, { states, stateCopies } } );
+      Ptr here = offering == Link::a ? states : stateCopies,
+          there = offering == Link::a ? stateCopies : states;
+      auto isCurrent = []( auto const & states, auto const & ports ) {
+         return states->intfStatus( "Ethernet1" )->defaultConfig() ==
+                ports->intfConfig( "Ethernet1" );
+      };
+      EXPECT_EQ( isCurrent( here, ports ), isCurrent( there, copies ) );
+      EXPECT_EQ( isCurrent( there, copies ), offering == Link::b );
+   }
+}
+
+// B makes it anew whenever it is removed, and sets it before it hears of the one that A has
+// meanwhile.
+TEST_F( AttrLogOwnership, whatIsMadeAnewInReactionIsOne ) {
+   for( std::size_t cut = 0; cut < 240; cut += 30 ) {
+      SCOPED_TRACE( cut );
+      Ptr ports = new EthPhyIntfConfigDir( "ports" );
+      Ptr other = ports->intfConfigIs( "Ethernet2" );
+      Ptr copies = offer( ports );
+      for( char c : { 'a', 'b', 'c' } ) other->descriptionIs( std::string( 30'000, c ) );
+      ports->intfConfigIs( "Ethernet1" );
+      ports->intfConfigDel( "Ethernet1" );
+      copies->intfConfigIs( "Ethernet1" );
+      Ptr heard = new Heard( copies );
+      heard->react = [ & ] {
+         if( !copies->intfConfig( "Ethernet1" ) ) copies->intfConfigIs( "Ethernet1" );
+      };
+      link->pass( Link::b );
+      while( link->pass( Link::a ) ) {
+      }
+      if( cut ) link->pass( Link::b, cut );
+      copies->intfConfig( "Ethernet1" )->l2MtuIs( 9000 );
+      expectEqual( { { ports, copies } } );
+      EXPECT_EQ( ports->intfConfig( "Ethernet1" )->l2Mtu(), 9000 );
+   }
+}
+
+// Each offers a directory, and A refers to a port of B's, which it removes while both connect anew
+// and have much to send.
+TEST_F( AttrLogOwnership, aReferenceOutlivesTheMemberThatTheOtherEndOffers ) {
+   for( std::size_t most = 800; most < 2800; most += 200 ) {
+      SCOPED_TRACE( most );
+      connect();
+      Ptr ports = new EthPhyIntfConfigDir( "ports" );
+      ports->intfConfigIs( "Ethernet1" )->descriptionIs( std::string( 20'000, 'a' ) );
+      Ptr others = new EthPhyIntfConfigDir( "others" );
+      for( int i = 1; i < 15; ++i )
+         others->intfConfigIs( "Ethernet" + std::to_string( i ) )
+            ->descriptionIs( std::string( 500, 'b' ) );
+      Ptr copies = offer( ports, Link::b );
+      Ptr refs = new AllEthPhyIntfConfigDir( "refs" );
+      refs->intfConfigIs( copies->intfConfig( "Ethernet1" ) );
+      Ptr refCopies = offer( refs );
+      connect();
+      a().takeUp( copies );
+      b().takeUp( refCopies );
+      for( Demuxer * log : { &a(), &b() } ) log->out()->limitIs( 1 );
+      a().mount( others );
+      a().mount( refs );
+      b().mount( ports );
+      copies->intfConfigDel( "Ethernet1" );
+      while( link->pass( Link::a, most ) | link->pass( Link::b, 100 ) ) {
+      }
+      expectEqual( { { ports, copies }, { refs, refCopies } } );
+      EXPECT_EQ( refCopies->intfConfig().size(), 1 );
+   }
+}
+
+TEST_F( AttrLogOwnership, whatIsSetBackBeforeTheStateIsSentIsSent ) {
+   Ptr port = new EthPhyIntfConfig( "Ethernet1" );
+   Ptr copy = offer( port );
+   connect();
+   b().takeUp( copy );
+   Ptr adapter = a().mount( port );
+   adapter->notificationFlagsIs( Adapter::defaultFlags & ~Adapter::outputEnabled );
+   copy->l2MtuIs( 9000 );
+   link->drain();
+   EXPECT_EQ( port->l2Mtu(), 9000 );
+   port->l2MtuIs( 0 );
+   adapter->notificationFlagsIs( Adapter::defaultFlags );
+   expectEqual( { { port, copy } } );
+}
+
 // It is not offered by both.
 TEST_F( AttrLogOwnership, aLookedUpMemberThatIsMountedSweepsNothing ) {
    Ptr counters = new AllEthIntfCounterDir( "counters" );

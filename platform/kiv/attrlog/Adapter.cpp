@@ -66,7 +66,11 @@ void Adapter::changed( Entity &, Attribute const & attribute, void const * key )
    if( !receiver_.isEcho( item ) ) sender_.changed( item );
 }
 
-void Adapter::onParentLost() { demuxer().roster().lostOwner( *this ); }
+// What others refer to is not held back with the owner that it had.
+void Adapter::onParentLost() {
+   if( !( flags_ & outputEnabled ) ) notificationFlagsIs( flags_ | outputEnabled );
+   demuxer().roster().lostOwner( *this );
+}
 
 void Adapter::onZeroReferences() { demuxer().roster().end( *this ); }
 

@@ -60,6 +60,7 @@ Ptr< Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
 }
 
 void Demuxer::unmount( Ptr< Entity > const & entity ) {
+   Ptr< Demuxer > self = this;
    if( Ptr adapter = entity ? Adapter::find( *entity, *out_ ) : nullptr ) roster_.leave( *adapter );
 }
 
@@ -75,6 +76,7 @@ bool Demuxer::outputPending() const {
 }
 
 void Demuxer::handleWritable() {
+   Ptr< Demuxer > self = this;
    Buffer & buffer = out_->buffer();
    while( !isClosed_ && !isBroken_ ) {
       roster_.followReferences();
@@ -144,6 +146,7 @@ void Demuxer::handleFrames() {
       if( in_.size() < sizeof( U32 ) ) return;
       U64 size = sizeof( U32 ) + U64( In( in_.view() ).nextU32() );
       if( size > maxRecord ) {
+         ++read_; // as the peer counts it
          skip_ = size;
          guarded( [] { throw AttrLogRecordException( "oversized attribute-log frame" ); } );
          continue;
@@ -228,7 +231,7 @@ void Demuxer::handleOrphan( In & in ) {
       throw AttrLogRecordException( "an entity identifier that cannot be new" );
    Ptr< Entity > const announced = type->info.create( arguments );
    if( !isBase ) arguments.needEnd();
-   if( arguments.lacksEntity() ) return roster_.refuse( id ); // it would be made without
+   if( !announced ) return roster_.refuse( id ); // it would be made without
 
    Ptr< Entity > const copy = roster_.copyFor( *announced );
    Adapter & adapter = roster_.adapterOf( copy ? *copy : *announced );

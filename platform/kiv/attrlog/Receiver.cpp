@@ -48,9 +48,7 @@ void Receiver::handle( AttributeId id, In & in, bool reject ) {
       if( handleControl( id, in ) ) return;
       Arrival arrival{ in, id, in.rest().size() == maxPayload, in.rest().size() };
       handleAttribute( arrival, reject );
-   } catch( InternalException const & ) {
-      throw; // about the program, not the record
-   } catch( Exception & e ) {
+   } catch( AttrLogRecordException & e ) {
       if( !in.isRead() ) {
          Attribute const * a = entity->info().attribute( positive( id ) );
          e.add( ": " + std::string( entity->fullName() ) + ( a ? "." : "" ) +
@@ -138,9 +136,8 @@ Place Receiver::placeOf( AttributeId id ) const {
 Item Receiver::itemIn( Place p, In & in, bool removed ) const {
    Attribute const & a = attribute( p );
    if( !a.isCollection() ) return { p, {} };
-   if( removed || !a.holdsByOwnKey() ) return { p, members( p ).readKey( in ) };
-   Ptr< Entity > member = a.owns() ? a.type->create( in ) : in.nextEntity();
-   return { p, members( p ).keyOf( memberIn( a, member ) ) };
+   if( removed || a.holds != Holds::references ) return { p, members( p ).readKey( in ) };
+   return { p, members( p ).keyOf( memberIn( a, in.nextEntity() ) ) };
 }
 
 // --- what the peer must not change
@@ -289,13 +286,14 @@ void Receiver::erase( Item const & item, Arrival const & arrival ) {
 
 void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    Attribute const & a = attribute( p );
+   In first = arrival.in; // a member is made from its key and what follows
+   Item const item{ p, members( p ).readKey( first ) };
    Ptr< Entity > const announced = a.type->create( arrival.in );
    passKey( arrival.in, arrival.behindKey );
    EntityId const id = readId( arrival.in );
    arrival.in.needEnd();
-   Item const item{ p, members( p ).keyOf( *announced ) };
    if( roster().isPassedOver( id ) ) return;
-   if( arrival.in.lacksEntity() ) { // made without, it would stay so: the peer sends both again
+   if( !announced ) { // made without, it would stay so: the peer sends both again
       roster().refuse( id );
       keep( item );
       return ask( item );
@@ -347,6 +345,10 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
       present = all.entityAt( item.key ); // an observer may have made it anew
    }
    Ptr< Entity > const member = isMeant() ? present : known;
+   if( present && member != present && isOffered && !isSingle ) {
+      roster().refuse( id );
+      return sender.markDue( item );
+   }
    if( isNew ) {
       adopt( id, *member, *known );
       if( all.entityAt( item.key ) == member.get() ) sender.markKnown( item );
@@ -360,7 +362,6 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
    keep( item );
    if( !member ) return ask( item ); // it has ended here, but the peer still has it
    if( member == present ) return;
-   if( present && isOffered && !isSingle ) return sender.markDue( item );
    all.entityIs( item.key, *member );
    applying( item, &arrival, [ & ] {
       all.notifyAt( item.key );
@@ -425,7 +426,7 @@ void Receiver::askForAll() const {
 
 std::vector< Item > Receiver::inherited() const {
    std::vector< Item > all;
-   Ptr< Entity > fresh = roster().asNew( self_.entity() );
+   Ptr< Entity > fresh = Roster::asNew( self_.entity() );
    for( Place p = 0; p < self_.type().logged.size(); ++p )
       if( attribute( p ).isCollection() )
          std::ranges::move( inherited( p ), std::back_inserter( all ) );
@@ -468,7 +469,7 @@ void Receiver::sweep( Place first, Place last ) {
       if( next == transfer_->unnamed.end() || next->place > last ) return;
       item = *next;
       transfer_->unnamed.erase( next );
-      if( !fresh ) fresh = roster().asNew( self_.entity() );
+      if( !fresh ) fresh = Roster::asNew( self_.entity() );
       applying( item, nullptr, [ & ] { return takeOver( item, *fresh ); } );
    }
 }
@@ -480,6 +481,7 @@ bool Receiver::takeOver( Item const & item, Entity const & from ) {
       members( item.place ).erase( item.key );
       return !members( item.place ).has( item.key );
    }
+   if( a.same( self_.entity(), from ) ) return true; // its setter might refuse even that
    if( a.holds == Holds::reference ) {
       a.referenceIs( self_.entity(), a.reference( from ) );
    } else {
@@ -519,8 +521,9 @@ void Receiver::applyMarker( In & in ) {
    if( transfer_ && !transfer_->root && transfer_->unnamed.empty() ) transfer_.reset();
 }
 
-// What the program's function throws keeps nothing else back.
-void Receiver::report( std::function< void( Ptr< Entity > const & ) > const & function ) const {
+// What the program's function throws keeps nothing else back. This calls a copy: the function may
+// set another one in its place.
+void Receiver::report( std::function< void( Ptr< Entity > const & ) > function ) const {
    try {
       if( function ) function( self_.notifier() );
    } catch( ... ) {

@@ -27,6 +27,10 @@ public:
    void keep( Item const & item ) {
       if( transfer_ ) transfer_->unnamed.erase( item );
    }
+   // Whether the item is to be reset unless the peer names it.
+   bool isOldState( Item const & item ) const {
+      return transfer_ && transfer_->unnamed.contains( item );
+   }
    // Null when no state is on its way.
    Adapter * transferRoot() const { return transfer_ ? transfer_->root : nullptr; }
    // Sets those constructor arguments that can be set as in what the peer has announced.
@@ -85,7 +89,7 @@ private:
    void adopt( EntityId, Entity &, Entity const & announced );
    void applyMarker( In & );
    void applySyncMode( In & );
-   void report( std::function< void( Ptr< Entity > const & ) > const & ) const;
+   void report( std::function< void( Ptr< Entity > const & ) > ) const;
    void applyDue( In & );
    void applyLater( In & );
    bool takeOver( Item const &, Entity const & from );

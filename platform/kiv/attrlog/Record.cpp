@@ -5,6 +5,7 @@ namespace Kiv::NboAttrLog {
 Record::Record( Out & out, EntityId entity, AttributeId attribute, U8 fixedLength,
                 U32 announcementWord )
    : out_( out ), start_( out.buffer().size() ) {
+   out.isInRecordIs( true );
    write( out, U32( 0 ) ); // the length, known at the end
    writeId( out, entity );
    write( out, attribute );

@@ -72,6 +72,7 @@ public:
    Record( Out &, EntityId, AttributeId, U8 fixedLength = 0, U32 announcementWord = 0 );
    ~Record() {
       if( !committed_ ) out_.buffer().truncate( start_ );
+      out_.isInRecordIs( false );
    }
    Record( Record const & ) = delete;
 

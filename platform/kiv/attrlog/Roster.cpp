@@ -153,9 +153,10 @@ void Roster::endedAtPeer( EntityId id, bool refused ) {
       return;
    }
    EntityId other = std::exchange( standing.secondId, noId );
-   if( id == standing.id ) standing.id = other;
+   bool const wasWritten = id == standing.id;
+   if( wasWritten ) standing.id = other;
    adapter->standingIs( standing );
-   adapter->sender().repeat();
+   adapter->sender().repeat( wasWritten );
    if( standing.isCopy() ) adapter->receiver().askForAll();
 }
 
@@ -181,16 +182,42 @@ void Roster::separate( Entity & entity ) {
 void Roster::followReferences() {
    if( moved_.empty() ) return;
    auto const moved = std::exchange( moved_, {} );
+   std::vector< Ptr< Adapter > > madeFromAnother;
    for( auto const & [ id, adapter ] : adapters_ ) {
       if( !adapter || id != adapter->entityId() ) continue;
       Sender & sender = adapter->sender();
       Receiver const & receiver = adapter->receiver();
       sender.eachReference( [ & ]( Item const & item, Entity const & referred ) {
          auto found = moved.find( &referred );
-         if( found == moved.end() ) return;
+         // Old state is replaced or reset by the transfer.
+         if( found == moved.end() || receiver.isOldState( item ) ) return;
          if( found->second == Moved::hasLeft ) sender.markDue( item );
          else if( !sender.isNewer( item ) ) receiver.ask( item );
       } );
+      for( Attribute const * a : adapter->type().madeFrom ) {
+         if( !a->reference || a->write ) continue;
+         auto found = moved.find( a->reference( adapter->entity() ) );
+         if( found != moved.end() && found->second == Moved::isAnother )
+            madeFromAnother.push_back( adapter );
+      }
+   }
+   for( Ptr< Adapter > const & adapter : madeFromAnother ) renew( *adapter );
+}
+
+// The entity is made from one that is another one at the peer, and stays so. The end that offers it
+// announces a new one in its place.
+void Roster::renew( Adapter & adapter ) {
+   Ptr< Entity > const member = adapter.notifier(); // null if it has ended with the one before
+   Adapter * owner = member ? ownerOf( *member ) : nullptr;
+   Place const p = owner ? owner->type().place( member->parentAttrId() ) : KivType::notLogged;
+   if( p == KivType::notLogged ) return;
+   Item const item{ p, owner->entity().members( *owner->type().logged[ p ] ).keyOf( *member ) };
+   if( owner->standing().isCopy() ) {
+      separate( *member );
+      owner->receiver().ask( item );
+   } else {
+      leave( adapter );
+      owner->sender().markDue( item );
    }
 }
 
@@ -211,7 +238,7 @@ void Roster::clear() {
 
 // --- constructor arguments
 
-void Roster::writeArguments( Entity const & entity, Out & into, bool forPeer ) const {
+void Roster::writeArguments( Entity const & entity, Out & into ) const {
    for( Attribute const * a : entity.info().type()->madeFrom ) {
       if( !a->reference ) {
          a->encode( entity, into );
@@ -219,16 +246,21 @@ void Roster::writeArguments( Entity const & entity, Out & into, bool forPeer ) c
       }
       Entity const * referred = a->reference( entity );
       Adapter const * adapter = referred ? Adapter::find( *referred, *demuxer_.out() ) : nullptr;
-      EntityId id = adapter ? adapter->entityId() : noId;
-      writeId( into, forPeer || !id ? id : id ^ ofPeer );
+      writeId( into, adapter ? adapter->entityId() : noId );
    }
 }
 
 Ptr< Entity > Roster::asNew( Entity const & entity ) {
-   Out arguments;
-   writeArguments( entity, arguments, false );
-   In in( arguments.buffer().view(), &demuxer_ );
-   return entity.info().create( in );
+   TypeInfo const & type = entity.info();
+   auto const & madeFrom = type.type()->madeFrom;
+   // No identifier may stand for an entity that this one is made from.
+   if( std::ranges::any_of( madeFrom,
+                            []( Attribute const * a ) { return a->reference != nullptr; } ) )
+      return valueOf< Ptr< Entity > >( *type.construct( argumentsOf( entity ) ) );
+   Out arguments; // the fastest way
+   for( Attribute const * a : madeFrom ) a->encode( entity, arguments );
+   In in( arguments.buffer().view() );
+   return type.create( in );
 }
 
 } // namespace Kiv::NboAttrLog

@@ -70,10 +70,9 @@ public:
 
    // --- constructor arguments
 
-   // With identifiers for the peer to read, or for this end.
-   void writeArguments( Entity const &, Out & into, bool forPeer ) const;
+   void writeArguments( Entity const &, Out & into ) const;
    // Returns a new entity made from the same arguments.
-   Ptr< Entity > asNew( Entity const & );
+   static Ptr< Entity > asNew( Entity const & );
 
 private:
    // Why references to an entity are to be followed.
@@ -82,6 +81,7 @@ private:
    void expectTree( Entity & );
    void dropIds( Adapter & );
    void reset( Adapter & );
+   void renew( Adapter & );
 
    Demuxer & demuxer_;
    std::unordered_map< EntityId, Ptr< Adapter > > adapters_; // null for what is passed over

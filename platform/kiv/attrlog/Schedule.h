@@ -22,7 +22,7 @@ public:
    void prolongTransfers() { endOfTransfers_ = passes_ + queue_.size(); }
    // Queues an entity that has to be announced before a waiting reference can be sent. Its turn
    // comes behind the passes of the transfers: one of these may announce it as a member.
-   void announceLater( Adapter & adapter ) { referred_.push_back( &adapter ); }
+   void announceLater( Adapter & );
    // Ends the adapter's transfer with the others.
    void endTransferLater( Adapter & );
    // Queues a notice about the entity of that identifier.
@@ -58,6 +58,7 @@ private:
    U64 passes_ = 0; // how many have been run to their end
    U64 endOfTransfers_ = 0; // after how many passes
    std::vector< Ptr< Adapter > > referred_; // records wait for them
+   std::size_t enoughReferred_ = 8;
    std::deque< Ptr< Adapter > > transfers_; // that have to be ended
    std::deque< Notice > notices_;
 };

@@ -25,7 +25,8 @@ Members const & Sender::members( Place p ) const {
 // --- changes
 
 void Sender::changed( Item const & item ) {
-   if( offer_ == Offer::due ) return; // it goes with the rest
+   // It goes with the rest, also if it is as in a new entity again.
+   if( offer_ == Offer::due ) return markDue( item, true );
    Attribute const & a = attribute( item.place );
    if( self_.flags() & Adapter::readOnly && !a.isSetByReaders ) {
       self_.receiver().ask( item );
@@ -59,7 +60,10 @@ void Sender::markDue( Item const & item, bool hasChanged ) {
 }
 
 void Sender::markKnown( Item const & item ) {
-   if( CollectionOut * c = collection( item.place ) ) c->changes.erase( item.key );
+   CollectionOut * c = collection( item.place );
+   if( !c ) return;
+   auto change = c->changes.find( item.key );
+   if( change != c->changes.end() && !change->second ) c->changes.erase( change );
 }
 
 void Sender::sendBack( Item const & item ) {
@@ -71,10 +75,10 @@ void Sender::sendBack( Item const & item ) {
       markDue( item );
 }
 
-void Sender::repeat() {
+void Sender::repeat( bool all ) {
    if( !self_.standing().isCopy() ) markState( false );
    for( auto const & [ item, written ] : written_ )
-      if( out().isUnread( written.change ) ) markDue( item );
+      if( all || out().isUnread( written.change ) ) markDue( item );
    schedule().add( self_ );
 }
 
@@ -114,7 +118,7 @@ void Sender::joinTransfers() {
 // older copy.
 void Sender::markState( bool whole ) {
    Entity const & entity = self_.entity();
-   Ptr< Entity > fresh = roster().asNew( entity );
+   Ptr< Entity > fresh = Roster::asNew( entity );
    for( Place p = 0; p < self_.type().logged.size(); ++p ) {
       Attribute const & a = attribute( p );
       if( !a.isCollection() ) {
@@ -215,7 +219,7 @@ void Sender::appeared() {
    for( auto const & [ sender, item ] : std::exchange( awaitedBy_, {} ) ) {
       sender->awaits_.erase( item );
       sender->markDue( item );
-      if( isInTransfer() ) sender->joinTransfers();
+      if( isInTransfer() || self_.entityId() & ofPeer ) sender->joinTransfers();
    }
 }
 
@@ -261,7 +265,11 @@ Sender::Sent Sender::reach( Item const & item, Entity const & entity ) {
    }
    bool const isFirst = !target.isOnStream() && !target.sender().isAwaited();
    await( item, target.sender() );
-   if( roster().isExpected( entity ) ) return Sent::awaits;
+   if( roster().isExpected( entity ) ) {
+      // That may take longer than the transfer: the peer keeps what it has there.
+      if( item.place != wholeEntity ) writeLater( item );
+      return Sent::awaits;
+   }
    if( isFirst ) target.inheritFlags( self_ );
    target.sender().passesInTransfer_ = 1;
    schedule().announceLater( target );
@@ -414,6 +422,7 @@ template< class F > Sender::Sent Sender::write( AttributeId id, F payload, U32 a
 
 Sender::Sent Sender::send( Item const & item ) {
    if( !awaits_.empty() ) stopWaiting( item );
+   if( !prepare() ) return Sent::noRoom;
    Attribute const & a = attribute( item.place );
    if( a.holds == Holds::value ) return sendValue( item );
    if( a.holds == Holds::reference ) return sendReference( item, a.reference( self_.entity() ) );
@@ -425,7 +434,6 @@ Sender::Sent Sender::send( Item const & item ) {
 }
 
 Sender::Sent Sender::sendValue( Item const & item ) {
-   if( !prepare() ) return Sent::noRoom;
    Attribute const & a = attribute( item.place );
    Buffer & buffer = out().buffer();
    std::optional< std::string > tooLarge;
@@ -481,7 +489,7 @@ Sender::Sent Sender::sendOwned( Item const & item, Entity & member ) {
    Sent s = write(
       attribute( item.place ).id,
       [ & ] {
-         roster().writeArguments( member, out(), true );
+         roster().writeArguments( member, out() );
          writeId( out(), id );
       },
       announcement );
@@ -547,7 +555,7 @@ Sender::Sent Sender::announce() {
       NboAttrLog::write( out(), U8( 3 ) ); // its constructor arguments, behind their length
       std::size_t start = buffer.size();
       NboAttrLog::write( out(), U32( 0 ) );
-      roster().writeArguments( entity, out(), true );
+      roster().writeArguments( entity, out() );
       U32 length = networkOrder( static_cast< U32 >( buffer.size() - start - sizeof( U32 ) ) );
       std::memcpy( buffer.data() + start, &length, sizeof length );
 

@@ -37,12 +37,13 @@ public:
    // Has a pass send the item, with its value at that time. With "hasChanged", it was changed here,
    // not only asked for.
    void markDue( Item const &, bool hasChanged = false );
-   // The peer has the member already.
+   // The peer has the member already. If it has to remove another one first, that is still sent.
    void markKnown( Item const & );
    // Sends what stands here in place of what the peer has sent.
    void sendBack( Item const & );
-   // The peer has dropped records about the entity: sends again what they may have said.
-   void repeat();
+   // The peer has dropped records about the entity: sends again what they may have said. With
+   // "all", also what it has acknowledged.
+   void repeat( bool all );
 
    // --- the whole state
 
@@ -70,6 +71,7 @@ public:
    // What the schedule has queued; only the schedule changes it.
    struct {
       bool pass = false;
+      bool announcement = false;
       bool end = false;
    } scheduled;
 

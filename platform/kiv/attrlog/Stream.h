@@ -54,7 +54,9 @@ public:
    void demuxerDel() { demuxer_ = nullptr; }
 
    // Whether it takes another record now. An empty buffer takes any.
-   bool hasSufficientBuffer() const { return buffer_.size() < limit_; }
+   bool hasSufficientBuffer() const { return !isInRecord_ && buffer_.size() < limit_; }
+   // While a record is made, getters and receivers of trace lines may change what is sent.
+   void isInRecordIs( bool on ) { isInRecord_ = on; }
    void limitIs( std::size_t bytes ) { limit_ = std::max< std::size_t >( bytes, 1 ); }
 
    // How many records have been written.
@@ -69,6 +71,7 @@ private:
    Buffer buffer_;
    Demuxer * demuxer_;
    std::size_t limit_ = 1 << 16;
+   bool isInRecord_ = false;
    U64 records_ = 0;
    std::optional< U64 > readByPeer_;
 };

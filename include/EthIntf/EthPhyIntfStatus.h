@@ -198,13 +198,14 @@ public:
    // supports it, else the preferred one among its capabilities.
    EthLinkMode defaultLinkMode() const;
 
-   // The port's counter, which is looked up on first use and kept while it stays in the tree. For a
-   // port in the directory root/A/B/phy it is the one named "current" in an AllEthIntfCounterDir
-   // that is an entry of the Kiv::Dir root/counter/eth/slice/phy. Null if there is none: trace
-   // lines show why after Kiv::TraceHandle::levelIs( "Counter", 2 ).
+   // The port's counter, or null. It is looked up on first use and kept while it stays in the tree.
+   // For a port in the directory root/A/B/phy it is the one named "current" in an
+   // AllEthIntfCounterDir that is an entry of the Kiv::Dir root/counter/eth/slice/phy. If it is not
+   // found, trace lines show why after Kiv::TraceHandle::levelIs( "Counter", 2 ).
    Kiv::Ptr< EthIntfCounter > counter();
    // The same, but looks it up each time unless it has been kept.
    Kiv::Ptr< EthIntfCounter > counter() const;
+   // What is set here is not sent.
    using EthIntfStatus::counterIs;
    virtual void counterIs( Kiv::Ptr< EthIntfCounter > const & );
 

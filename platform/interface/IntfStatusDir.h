@@ -19,7 +19,7 @@ public:
    U32 genIdMarker() const { return genIdMarker_; }
    virtual void genIdMarkerIs( U32 );
    // The directory with the counters of these interfaces. It is looked up on first use; no observer
-   // is called when it is set.
+   // is called when it is set. A directory named "phy" does not use it.
    Kiv::Ptr< Kiv::Entity > counterDir() const { return counterDir_; }
    virtual void counterDirIs( Kiv::Ptr< Kiv::Entity > const & dir ) { counterDir_ = dir; }
    // The path at which it is looked up; if empty, that is the usual place.

@@ -8,10 +8,10 @@
 // peer does not have yet, and writes it; its Receiver applies what arrives. The Schedule decides
 // what is written next. The Roster maps identifiers to entities.
 //
-// A change. A setter notifies the adapter, and the sender writes a record with the new value: at
-// once, if there is room. Else the attribute is marked as due, and the schedule gives the adapter a
-// pass, which writes the latest value of all that is due. At the other end the receiver calls the
-// same setter. Its notification reaches the adapter there, too, but is not sent back on this
+// A change. A setter notifies the adapter, and the sender writes a record with the new value to
+// memory: at once, if there is room. Else the attribute is marked as due, and the schedule gives the
+// adapter a pass, which writes the latest value of all that is due. handleWritable() runs the passes
+// and sends what has been written. At the other end the receiver calls the same setter. Its notification reaches the adapter there, too, but is not sent back on this
 // connection.
 //
 // An entity gets on the stream by a record with its type, its constructor arguments and its
@@ -19,7 +19,7 @@
 // its target is on the stream; other attributes do not wait for that.
 //
 // A whole state. mount() schedules a pass that announces the entity and writes "mounted", then each
-// attribute, and the members with theirs. What these refer to is announced behind that, with its
+// attribute that differs from that of a new entity, and the members with theirs. What these refer to is announced behind that, with its
 // own state. When all this has been written, "complete" is. The other end calls onEntity at
 // "mounted" and onComplete at "complete". If it has a copy from before, it lists what that holds.
 // An attribute or member is taken off this list when it arrives or is changed there. What is still
@@ -59,7 +59,8 @@ public:
    // Called with each entity that the peer mounts, before its state arrives. It lives at least as
    // long as the peer's own.
    std::function< void( Ptr< Entity > const & ) > onEntity;
-   // Called when all its state is there, with all that it owns and refers to.
+   // Called when all its state is there, with all that it owns and refers to. Only references into
+   // what this end offers may still be missing, while that is on its way to the peer.
    std::function< void( Ptr< Entity > const & ) > onComplete;
 
    // Hands over a copy from an earlier connection, with all that it owns: before anything is read

@@ -32,8 +32,8 @@
 // What the compiler can't see of this is checked when the type is first used, mostly when the
 // library is loaded.
 //
-// Replication sends what differs from a new entity, and makes one with the same arguments to compare
-// with. If the constructor throws the second time, its members are not sent.
+// Replication sends what differs from a new entity, and makes one with the same arguments to
+// compare with. If the constructor throws the second time, its members are not sent.
 //
 // A collection is made with its row. One that owns its members, with onPort( Ostel::IntfId ) among
 // the observer's operations:

@@ -110,7 +110,7 @@ bool Segment::attach( bool toWrite ) {
    if( file_ >= 0 ) close( file_ );
    file_ = file;
    isWritable_ = toWrite;
-   // What has been lost may be lost again at once, for the same cause.
+   // After a loss the causes are kept: else each new attempt would trace them again.
    if( !isLost_.exchange( false ) ) traced_.clear();
    ++version_;
    return true;

@@ -701,7 +701,10 @@ TEST_F( AttrLogEdges, aGetterMaySetSomething ) {
    Ptr crate = yard->crateIs( "a" ), other = yard->crateIs( "b" );
    Ptr copy = offer( yard );
    int times = 0;
-   crate->whenWeighed = [ & ] { other->labelIs( std::to_string( ++times ) ); };
+   crate->whenWeighed = [ & ] {
+      other->labelIs( std::to_string( ++times ) );
+      a().handleWritable();
+   };
    crate->weightIs( 5 );
    EXPECT_GT( times, 0 );
    link->drain();

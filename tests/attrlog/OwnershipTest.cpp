@@ -155,8 +155,8 @@ TEST_F( AttrLogOwnership, aLookupOutlivesWhatItHasMissed ) {
          }
 }
 
-// A removes or replaces a port that B has looked up, and cannot say so yet. Who holds the one
-// before goes on with it.
+// A removes or replaces a port that B has looked up, while its buffer is full. The program still
+// sets the removed one.
 TEST_F( AttrLogOwnership, whatIsSetInALookedUpPortOutlivesTheOneBefore ) {
    for( bool replaces : { false, true } )
       for( std::size_t cut = 1; cut < 150; cut += 7 ) {
@@ -177,6 +177,27 @@ TEST_F( AttrLogOwnership, whatIsSetInALookedUpPortOutlivesTheOneBefore ) {
          expectEqual( { { ports, copies } } );
          EXPECT_EQ( ports->intfConfig( "Ethernet1" )->l2Mtu(), 9000 );
       }
+}
+
+// The same, but B goes on setting: what A has acknowledged before is not forgotten.
+TEST_F( AttrLogOwnership, whatIsSetInALookedUpPortIsRemembered ) {
+   for( std::size_t cut = 500; cut < 1500; cut += 20 ) {
+      SCOPED_TRACE( cut );
+      Ptr ports = new EthPhyIntfConfigDir( "ports" );
+      Ptr other = ports->intfConfigIs( "Ethernet2" );
+      Ptr copies = offer( ports );
+      Ptr before = ports->intfConfigIs( "Ethernet1" ), copy = copies->intfConfigIs( "Ethernet1" );
+      link->pass( Link::a );
+      copy->l2MtuIs( 9000 );
+      for( char c : { 'a', 'b', 'c' } ) other->descriptionIs( std::string( 30'000, c ) );
+      ports->intfConfigDel( "Ethernet1" );
+      link->pass( Link::b );
+      for( int part = 0; part < 89; ++part ) link->pass( Link::a, 1000 );
+      link->pass( Link::a, cut );
+      for( int i = 0; i < 20; ++i ) copy->requestorIs( std::to_string( i ), true );
+      expectEqual( { { ports, copies } } );
+      EXPECT_EQ( ports->intfConfig( "Ethernet1" )->l2Mtu(), 9000 );
+   }
 }
 
 // B looks up a port while A removes it. The port is there again then, as another one than that of
@@ -207,8 +228,7 @@ TEST_F( AttrLogOwnership, aStateIsMadeFromTheSamePortAtBothEnds ) {
    }
 }
 
-// B makes it anew whenever it is removed, and sets it before it hears of the one that A has
-// meanwhile.
+// B makes it anew whenever it is removed, and sets it before A's new one arrives.
 TEST_F( AttrLogOwnership, whatIsMadeAnewInReactionIsOne ) {
    for( std::size_t cut = 0; cut < 240; cut += 30 ) {
       SCOPED_TRACE( cut );

@@ -66,7 +66,7 @@ void Adapter::changed( Entity &, Attribute const & attribute, void const * key )
    if( !receiver_.isEcho( item ) ) sender_.changed( item );
 }
 
-// What others refer to is not held back with the owner that it had.
+// A removed member may still be referred to: muting its former owner must not mute it.
 void Adapter::onParentLost() {
    if( !( flags_ & outputEnabled ) ) notificationFlagsIs( flags_ | outputEnabled );
    demuxer().roster().lostOwner( *this );

@@ -76,6 +76,7 @@ bool Demuxer::outputPending() const {
 }
 
 void Demuxer::handleWritable() {
+   if( out_->isInRecord() ) return; // called by a getter: the outer call goes on
    Ptr< Demuxer > self = this;
    Buffer & buffer = out_->buffer();
    while( !isClosed_ && !isBroken_ ) {
@@ -231,7 +232,7 @@ void Demuxer::handleOrphan( In & in ) {
       throw AttrLogRecordException( "an entity identifier that cannot be new" );
    Ptr< Entity > const announced = type->info.create( arguments );
    if( !isBase ) arguments.needEnd();
-   if( !announced ) return roster_.refuse( id ); // it would be made without
+   if( !announced ) return roster_.refuse( id ); // an argument has ended here
 
    Ptr< Entity > const copy = roster_.copyFor( *announced );
    Adapter & adapter = roster_.adapterOf( copy ? *copy : *announced );

@@ -9,21 +9,21 @@
 // what is written next. The Roster maps identifiers to entities.
 //
 // A change. A setter notifies the adapter, and the sender writes a record with the new value to
-// memory: at once, if there is room. Else the attribute is marked as due, and the schedule gives the
-// adapter a pass, which writes the latest value of all that is due. handleWritable() runs the passes
-// and sends what has been written. At the other end the receiver calls the same setter. Its notification reaches the adapter there, too, but is not sent back on this
-// connection.
+// memory: at once, if there is room. Else the attribute is marked as due, and the schedule gives
+// the adapter a pass, which writes the latest value of all that is due. handleWritable() runs the
+// passes and sends what has been written. At the other end the receiver calls the same setter. Its
+// notification reaches the adapter there, too, but is not sent back on this connection.
 //
 // An entity gets on the stream by a record with its type, its constructor arguments and its
 // identifier. For a member, that is a record of its owner's collection. A reference is sent when
 // its target is on the stream; other attributes do not wait for that.
 //
 // A whole state. mount() schedules a pass that announces the entity and writes "mounted", then each
-// attribute that differs from that of a new entity, and the members with theirs. What these refer to is announced behind that, with its
-// own state. When all this has been written, "complete" is. The other end calls onEntity at
-// "mounted" and onComplete at "complete". If it has a copy from before, it lists what that holds.
-// An attribute or member is taken off this list when it arrives or is changed there. What is still
-// listed at "complete" is reset.
+// attribute that differs from that of a new entity, and the members with theirs. What these refer
+// to is announced behind that, with its own state. When all this has been written, "complete" is.
+// The other end calls onEntity at "mounted" and onComplete at "complete". If it has a copy from
+// before, it lists what that holds. An attribute or member is taken off this list when it arrives
+// or is changed there. What is still listed at "complete" is reset.
 #pragma once
 
 #include <kiv/attrlog/Roster.h>

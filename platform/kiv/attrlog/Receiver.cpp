@@ -49,11 +49,9 @@ void Receiver::handle( AttributeId id, In & in, bool reject ) {
       Arrival arrival{ in, id, in.rest().size() == maxPayload, in.rest().size() };
       handleAttribute( arrival, reject );
    } catch( AttrLogRecordException & e ) {
-      if( !in.isRead() ) {
-         Attribute const * a = entity->info().attribute( positive( id ) );
-         e.add( ": " + std::string( entity->fullName() ) + ( a ? "." : "" ) +
-                std::string( a ? a->name : "" ) );
-      }
+      Attribute const * a = entity->info().attribute( positive( id ) );
+      e.add( ": " + std::string( entity->fullName() ) + ( a ? "." : "" ) +
+             std::string( a ? a->name : "" ) );
       throw;
    }
 }
@@ -286,14 +284,14 @@ void Receiver::erase( Item const & item, Arrival const & arrival ) {
 
 void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    Attribute const & a = attribute( p );
-   In first = arrival.in; // a member is made from its key and what follows
-   Item const item{ p, members( p ).readKey( first ) };
+   In key = arrival.in; // the constructor arguments begin with it
+   Item const item{ p, members( p ).readKey( key ) };
    Ptr< Entity > const announced = a.type->create( arrival.in );
    passKey( arrival.in, arrival.behindKey );
    EntityId const id = readId( arrival.in );
    arrival.in.needEnd();
    if( roster().isPassedOver( id ) ) return;
-   if( !announced ) { // made without, it would stay so: the peer sends both again
+   if( !announced ) { // an argument has ended here: the peer sends that and the member again
       roster().refuse( id );
       keep( item );
       return ask( item );

@@ -204,8 +204,8 @@ void Roster::followReferences() {
    for( Ptr< Adapter > const & adapter : madeFromAnother ) renew( *adapter );
 }
 
-// The entity is made from one that is another one at the peer, and stays so. The end that offers it
-// announces a new one in its place.
+// A constructor argument is another entity at the peer, and cannot be set. The end that offers the
+// member announces it anew.
 void Roster::renew( Adapter & adapter ) {
    Ptr< Entity > const member = adapter.notifier(); // null if it has ended with the one before
    Adapter * owner = member ? ownerOf( *member ) : nullptr;
@@ -253,7 +253,7 @@ void Roster::writeArguments( Entity const & entity, Out & into ) const {
 Ptr< Entity > Roster::asNew( Entity const & entity ) {
    TypeInfo const & type = entity.info();
    auto const & madeFrom = type.type()->madeFrom;
-   // No identifier may stand for an entity that this one is made from.
+   // An entity among the arguments may have no identifier here.
    if( std::ranges::any_of( madeFrom,
                             []( Attribute const * a ) { return a->reference != nullptr; } ) )
       return valueOf< Ptr< Entity > >( *type.construct( argumentsOf( entity ) ) );

@@ -14,7 +14,6 @@ void Schedule::add( Adapter & adapter ) {
 
 // While the peer does not read, many may end before their turn: they must not cost memory.
 void Schedule::announceLater( Adapter & adapter ) {
-   if( std::exchange( adapter.sender().scheduled.announcement, true ) ) return;
    referred_.push_back( &adapter );
    if( referred_.size() < enoughReferred_ ) return;
    std::erase_if( referred_, []( auto const & a ) { return !a->notifier(); } );
@@ -60,11 +59,9 @@ void Schedule::sendNotice() {
 
 // They may have come with their owners meanwhile, or because they are mounted.
 void Schedule::announceReferred() {
-   for( Ptr< Adapter > const & adapter : std::exchange( referred_, {} ) ) {
-      adapter->sender().scheduled.announcement = false;
+   for( Ptr< Adapter > const & adapter : std::exchange( referred_, {} ) )
       if( !adapter->entityId() && adapter->notifier() && adapter->sender().isAwaited() )
          add( *adapter );
-   }
 }
 
 bool Schedule::endTransfer() {

@@ -25,7 +25,7 @@ Members const & Sender::members( Place p ) const {
 // --- changes
 
 void Sender::changed( Item const & item ) {
-   // It goes with the rest, also if it is as in a new entity again.
+   // It goes with the whole state. That leaves out initial values, unless they are marked.
    if( offer_ == Offer::due ) return markDue( item, true );
    Attribute const & a = attribute( item.place );
    if( self_.flags() & Adapter::readOnly && !a.isSetByReaders ) {
@@ -164,8 +164,11 @@ void Sender::wrote( Item const & item, bool isRemoval ) {
    written.change = record;
    if( isRemoval ) written.removal = record;
    if( written_.size() < enoughWritten_ ) return;
-   std::erase_if( written_,
-                  [ & ]( auto const & w ) { return !out().isUnread( w.second.change ); } );
+   std::erase_if( written_, [ & ]( auto const & w ) {
+      Item const & i = w.first;
+      bool const isHere = !i.key || members( i.place ).has( i.key );
+      return !out().isUnread( w.second.change ) && !( isHere && self_.standing().secondId );
+   } );
    enoughWritten_ = 2 * written_.size() + 8;
 }
 
@@ -266,7 +269,7 @@ Sender::Sent Sender::reach( Item const & item, Entity const & entity ) {
    bool const isFirst = !target.isOnStream() && !target.sender().isAwaited();
    await( item, target.sender() );
    if( roster().isExpected( entity ) ) {
-      // That may take longer than the transfer: the peer keeps what it has there.
+      // It may be offered only after this transfer: until then the peer must not reset the item.
       if( item.place != wholeEntity ) writeLater( item );
       return Sent::awaits;
    }

@@ -41,8 +41,8 @@ public:
    void markKnown( Item const & );
    // Sends what stands here in place of what the peer has sent.
    void sendBack( Item const & );
-   // The peer has dropped records about the entity: sends again what they may have said. With
-   // "all", also what it has acknowledged.
+   // The peer has dropped records about the entity: sends their items again. With "all", also those
+   // that it has acknowledged.
    void repeat( bool all );
 
    // --- the whole state
@@ -71,7 +71,6 @@ public:
    // What the schedule has queued; only the schedule changes it.
    struct {
       bool pass = false;
-      bool announcement = false;
       bool end = false;
    } scheduled;
 
@@ -171,7 +170,8 @@ private:
    bool isMounted_ = false;
    U8 passesInTransfer_ = 0; // how many of the next ones
    std::unique_ptr< Flow > flow_; // while something is due
-   std::map< Item, Written > written_; // of a copy, at least while the peer may not have read it
+   // Of a copy: at least what the peer may not have read; with two identifiers, all that is here.
+   std::map< Item, Written > written_;
    std::size_t enoughWritten_ = 8;
    std::map< Item, Sender * > awaits_;
    std::set< std::pair< Sender *, Item > > awaitedBy_;

@@ -53,9 +53,10 @@ public:
    Demuxer * demuxer() const { return demuxer_; } // null when its connection has gone
    void demuxerDel() { demuxer_ = nullptr; }
 
-   // Whether it takes another record now. An empty buffer takes any.
+   // Whether it takes another record now: not within a record. Else an empty buffer takes any.
    bool hasSufficientBuffer() const { return !isInRecord_ && buffer_.size() < limit_; }
    // While a record is made, getters and receivers of trace lines may change what is sent.
+   bool isInRecord() const { return isInRecord_; }
    void isInRecordIs( bool on ) { isInRecord_ = on; }
    void limitIs( std::size_t bytes ) { limit_ = std::max< std::size_t >( bytes, 1 ); }
 

@@ -23,7 +23,12 @@ bool step( Connection & link, int milliseconds = -1 ) {
    pollfd ready{ link.socket(), events, 0 };
    poll( &ready, 1, milliseconds );
    link.handleWritable();
-   return link.handleReadable();
+   try {
+      return link.handleReadable();
+   } catch( std::exception const & error ) { // something was refused, all else is applied
+      std::cerr << error.what() << "\n";
+      return true;
+   }
 }
 
 void stepUntilSent( Connection & link ) {

@@ -356,6 +356,21 @@ TEST_F( AttrLogEdges, aRemovedMemberIsOneWithWhatTheOtherEndHasMade ) {
       }
 }
 
+// A has no room to send that it has removed a crate when that arrives which B has looked up.
+TEST_F( AttrLogEdges, aLookupThatCrossesARemovalIsAnotherCrate ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr copy = offer( yard );
+   a().out()->limitIs( 1 );
+   copy->crateIs( "a" );
+   yard->placeIs( "1", yard->crateIs( "a" ) );
+   yard->crateDel( "a" );
+   link->pass( Link::b );
+   yard->placeIs( "2", yard->crate( "a" ) );
+   yard->crateDel( "a" );
+   expectEqual( { { yard, copy } } );
+   EXPECT_NE( copy->place( "1" ), copy->place( "2" ) );
+}
+
 // --- references
 
 TEST_F( AttrLogEdges, aPlaceIsEmptied ) {

@@ -307,10 +307,6 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    bool isPossible = !known || ( &known->info() == &announced->info() &&
                                  members( p ).keyOf( *known ) == item.key );
    if( !isPossible ) throw AttrLogEntityException( "Entity is the wrong type" );
-   // The end that offers a member goes by its own identifier, if it has one for the same.
-   if( known && self_.standing().isCopy() &&
-       roster().adapterOf( *known ).standing().secondId == id )
-      roster().separate( *known );
    insertMember( item, id, known, arrival );
 }
 
@@ -343,13 +339,9 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
       present = all.entityAt( item.key ); // an observer may have made it anew
    }
    Ptr< Entity > const member = isMeant() ? present : known;
-   if( present && member != present && isOffered && !isSingle ) {
-      roster().refuse( id );
-      return sender.markDue( item );
-   }
    if( isNew ) {
+      if( !present || member == present ) sender.markKnown( item );
       adopt( id, *member, *known );
-      if( all.entityAt( item.key ) == member.get() ) sender.markKnown( item );
    }
    if( member != present && sender.isNewer( item ) ) {
       // The peer will take the one here for its own, which it has announced for another reason.
@@ -360,6 +352,7 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
    keep( item );
    if( !member ) return ask( item ); // it has ended here, but the peer still has it
    if( member == present ) return;
+   if( present && isOffered && !isSingle ) return sender.markDue( item );
    all.entityIs( item.key, *member );
    applying( item, &arrival, [ & ] {
       all.notifyAt( item.key );

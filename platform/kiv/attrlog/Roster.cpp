@@ -153,10 +153,9 @@ void Roster::endedAtPeer( EntityId id, bool refused ) {
       return;
    }
    EntityId other = std::exchange( standing.secondId, noId );
-   bool const wasWritten = id == standing.id;
-   if( wasWritten ) standing.id = other;
+   if( id == standing.id ) standing.id = other;
    adapter->standingIs( standing );
-   adapter->sender().repeat( wasWritten );
+   adapter->sender().repeat();
    if( standing.isCopy() ) adapter->receiver().askForAll();
 }
 

@@ -63,7 +63,12 @@ void Sender::markKnown( Item const & item ) {
    CollectionOut * c = collection( item.place );
    if( !c ) return;
    auto change = c->changes.find( item.key );
-   if( change != c->changes.end() && !change->second ) c->changes.erase( change );
+   if( change == c->changes.end() ) return;
+   if( change->second ) {
+      if( self_.isMuted() ) return;
+      writeRemoval( item );
+   }
+   c->changes.erase( change );
 }
 
 void Sender::sendBack( Item const & item ) {
@@ -75,10 +80,10 @@ void Sender::sendBack( Item const & item ) {
       markDue( item );
 }
 
-void Sender::repeat( bool all ) {
+void Sender::repeat() {
    if( !self_.standing().isCopy() ) markState( false );
    for( auto const & [ item, written ] : written_ )
-      if( all || out().isUnread( written.change ) ) markDue( item );
+      if( out().isUnread( written.change ) ) markDue( item );
    schedule().add( self_ );
 }
 
@@ -164,11 +169,8 @@ void Sender::wrote( Item const & item, bool isRemoval ) {
    written.change = record;
    if( isRemoval ) written.removal = record;
    if( written_.size() < enoughWritten_ ) return;
-   std::erase_if( written_, [ & ]( auto const & w ) {
-      Item const & i = w.first;
-      bool const isHere = !i.key || members( i.place ).has( i.key );
-      return !out().isUnread( w.second.change ) && !( isHere && self_.standing().secondId );
-   } );
+   std::erase_if( written_,
+                  [ & ]( auto const & w ) { return !out().isUnread( w.second.change ); } );
    enoughWritten_ = 2 * written_.size() + 8;
 }
 
@@ -515,6 +517,12 @@ void Sender::writeMarker( Place p, Marker marker ) {
    Record record( out(), self_.entityId(), Control::marker );
    NboAttrLog::write( out(), attribute( p ).id );
    NboAttrLog::write( out(), static_cast< U8 >( marker ) );
+   record.commit();
+}
+
+void Sender::writeRemoval( Item const & item ) {
+   Record record( out(), self_.entityId(), -attribute( item.place ).id );
+   out().buffer().append( item.key.bytes );
    record.commit();
 }
 

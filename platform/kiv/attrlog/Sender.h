@@ -37,13 +37,13 @@ public:
    // Has a pass send the item, with its value at that time. With "hasChanged", it was changed here,
    // not only asked for.
    void markDue( Item const &, bool hasChanged = false );
-   // The peer has the member already. If it has to remove another one first, that is still sent.
+   // The peer has the member already. If it has to remove another one, this writes that first:
+   // behind the acknowledgement of its own member, the peer would take it for the removal of that.
    void markKnown( Item const & );
    // Sends what stands here in place of what the peer has sent.
    void sendBack( Item const & );
-   // The peer has dropped records about the entity: sends their items again. With "all", also those
-   // that it has acknowledged.
-   void repeat( bool all );
+   // The peer has dropped records about the entity: sends their items again.
+   void repeat();
 
    // --- the whole state
 
@@ -161,6 +161,7 @@ private:
    // These do not ask for room.
    void commit( Place, CollectionOut & );
    void writeMarker( Place, Marker );
+   void writeRemoval( Item const & );
    void writeSyncMode( SyncMode );
    void writeLater( Item const & );
    Sent tooLong( AttributeId ) const;
@@ -170,8 +171,7 @@ private:
    bool isMounted_ = false;
    U8 passesInTransfer_ = 0; // how many of the next ones
    std::unique_ptr< Flow > flow_; // while something is due
-   // Of a copy: at least what the peer may not have read; with two identifiers, all that is here.
-   std::map< Item, Written > written_;
+   std::map< Item, Written > written_; // of a copy, at least while the peer may not have read it
    std::size_t enoughWritten_ = 8;
    std::map< Item, Sender * > awaits_;
    std::set< std::pair< Sender *, Item > > awaitedBy_;

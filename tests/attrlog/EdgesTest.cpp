@@ -371,6 +371,19 @@ TEST_F( AttrLogEdges, aLookupThatCrossesARemovalIsAnotherCrate ) {
    EXPECT_NE( copy->place( "1" ), copy->place( "2" ) );
 }
 
+// Both ends have made the crate. B refers to it and removes it, while A sets it.
+TEST_F( AttrLogEdges, anArgumentThatIsSetInARemovedMemberArrives ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr copy = offer( yard );
+   Ptr crate = yard->crateIs( "a" );
+   copy->placeIs( "1", copy->crateIs( "a" ) );
+   link->pass( Link::b );
+   copy->crateDel( "a" );
+   crate->weightIs( 9 );
+   expectEqual( { { yard, copy } } );
+   EXPECT_EQ( copy->place( "1" )->weight(), 9 );
+}
+
 // --- references
 
 TEST_F( AttrLogEdges, aPlaceIsEmptied ) {
@@ -531,6 +544,29 @@ TEST_F( AttrLogEdges, aReconnectionWithReferencesBothWaysIsSilent ) {
       a().mount( ports );
       expectEqual( { { ports, portCopies }, { copies, states } } );
       for( Ptr< Ear > const & ear : ears ) EXPECT_EQ( std::exchange( ear->heard, 0 ), 0 );
+   }
+}
+
+// B refers to a crate of A's, and has looked it up before A's offer arrives.
+TEST_F( AttrLogEdges, aReferenceIsThereWhenBothEndsMountAgain ) {
+   for( std::size_t cut = 1; cut < 400; cut += 7 ) {
+      SCOPED_TRACE( cut );
+      connect();
+      Ptr yard = new Yard( "yard" ), other = new Yard( "other" );
+      yard->crateIs( "a" );
+      Ptr copy = offer( yard );
+      offer( other, Link::b );
+      other->placeIs( "1", copy->crate( "a" ) );
+      link->drain();
+      a().unmount( yard );
+      link->pass( Link::a );
+      a().mount( yard );
+      link->pass( Link::a, cut );
+      copyOf( yard )->crateIs( "a" );
+      b().unmount( other );
+      b().mount( other );
+      link->drain();
+      expectEqual( { { yard, copyOf( yard ) }, { copyOf( other, Link::b ), other } } );
    }
 }
 

@@ -173,7 +173,8 @@ void Roster::separate( Entity & entity ) {
    EntityId id = standing.id & ofPeer ? standing.id : standing.secondId;
    endedAtPeer( id );
    demuxer_.schedule().notice( id, Control::ended );
-   if( !standing.id ) adapter->standingIs( { Standing::expected } );
+   // The peer offers a member again. What has no owner goes from here, if something refers to it.
+   if( !standing.id && entity.owner() ) adapter->standingIs( { Standing::expected } );
    bool isReferredTo = entity.references() > 1; // not by its owner alone
    if( isReferredTo ) moved_[ &entity ] = Moved::isAnother;
 }

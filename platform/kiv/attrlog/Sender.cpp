@@ -127,8 +127,8 @@ void Sender::markState( bool whole ) {
    for( Place p = 0; p < self_.type().logged.size(); ++p ) {
       Attribute const & a = attribute( p );
       if( !a.isCollection() ) {
-         // an argument that can be set may have changed since the announcement
-         if( ( whole && self_.type().info.arguments.has( a.name ) ) || !a.same( entity, *fresh ) )
+         // the peer may have made it from other arguments
+         if( self_.type().info.arguments.has( a.name ) || !a.same( entity, *fresh ) )
             flow().due.set( p );
       } else if( whole || entity.members( a ).size() || fresh->members( a ).size() ) {
          flow().due.set( p );
@@ -146,15 +146,15 @@ void Sender::markState( bool whole ) {
 void Sender::announced( EntityId id, Sender const & owner ) {
    if( owner.isInTransfer() ) passesInTransfer_ = 1;
    roster().bind( self_, id, owner.self_.standing().state );
+   if( offer_ != Offer::due ) markState( false );
    // Arguments that can be set have gone with the announcement, if it was one from here. But it did
    // not wait for what these refer to.
    for( Attribute const * a : self_.type().madeFrom ) {
-      if( !a->isLogged ) continue;
+      if( !a->isLogged || a->reference || id & ofPeer ) continue;
       Item const item{ self_.type().place( a->id ), {} };
-      if( id & ofPeer || a->reference ) markDue( item );
-      else wrote( item );
+      if( flow_ ) flow_->due.reset( item.place );
+      wrote( item );
    }
-   if( offer_ != Offer::due ) markState( false );
    if( !pass() || hasChanges() ) schedule().add( self_ );
 }
 

@@ -76,7 +76,7 @@ bool Demuxer::outputPending() const {
 }
 
 void Demuxer::handleWritable() {
-   if( out_->isInRecord() ) return; // called by a getter: the outer call goes on
+   if( out_->isInRecord() ) return; // called by a getter, or with a trace line
    Ptr< Demuxer > self = this;
    Buffer & buffer = out_->buffer();
    while( !isClosed_ && !isBroken_ ) {

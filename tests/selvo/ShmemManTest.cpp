@@ -207,6 +207,7 @@ TEST( ShmemMan, saysWhyCountersAreLost ) {
 }
 
 TEST( ShmemMan, saysOnceThatTheMemoryIsFull ) {
+   if( sizeof( void * ) < 8 ) GTEST_SKIP() << "the emulator gives another address of the fault";
    SharedName name;
    int const lines = Process( [ & ] {
                         if( unshare( CLONE_NEWNS ) ||

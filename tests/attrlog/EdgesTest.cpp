@@ -155,6 +155,16 @@ namespace {
 
 using Depot::Crate, Depot::Seal, Depot::Yard;
 
+// Calls the function at each change.
+struct Reaction : PtrInterface::NotifieeConst {
+   Reaction( Ptr< Entity > const & entity, std::function< void() > act ) : act( act ) {
+      isWeakReferenceIs( true );
+      notifierIs( entity );
+   }
+   void changed( Entity &, Attribute const &, void const * ) override { act(); }
+   std::function< void() > act;
+};
+
 class AttrLogEdges : public TwoProcesses {
 protected:
    AttrLogEdges() {
@@ -513,10 +523,6 @@ TEST_F( AttrLogEdges, aReferredMemberIsOneWithThatInTheCopy ) {
 
 // Each end offers a tree, and B's refers to members of A's. Nothing has changed.
 TEST_F( AttrLogEdges, aReconnectionWithReferencesBothWaysIsSilent ) {
-   struct Ear : PtrInterface::NotifieeConst {
-      int heard = 0;
-      void changed( Entity &, Attribute const &, void const * ) override { ++heard; }
-   };
    Ptr ports = new EthPhyIntfConfigDir( "ports" );
    Ptr states = new PeerIntfStatusDir( "states" );
    for( int i = 0; i < 100; ++i )
@@ -527,12 +533,10 @@ TEST_F( AttrLogEdges, aReconnectionWithReferencesBothWaysIsSilent ) {
       states->intfStatusIs( port->intfId(), isFirst ? port : nullptr, 1 )->intfConfigIs( port );
    }
    Ptr copies = offer( states, Link::b );
-   std::vector< Ptr< Ear > > ears{ new Ear };
-   ears[ 0 ]->notifierIs( copies );
-   for( Ptr state : copies->intfStatus() ) {
-      ears.push_back( new Ear );
-      ears.back()->notifierIs( state );
-   }
+   int changes = 0;
+   auto count = [ & ] { ++changes; };
+   std::vector< Ptr< Reaction > > observers{ new Reaction( copies, count ) };
+   for( Ptr state : copies->intfStatus() ) observers.push_back( new Reaction( state, count ) );
    for( int partsBefore = 0; partsBefore < 20; ++partsBefore ) {
       SCOPED_TRACE( partsBefore );
       connect();
@@ -543,7 +547,7 @@ TEST_F( AttrLogEdges, aReconnectionWithReferencesBothWaysIsSilent ) {
       for( int i = 0; i < partsBefore; ++i ) link->pass( Link::b, 1000 );
       a().mount( ports );
       expectEqual( { { ports, portCopies }, { copies, states } } );
-      for( Ptr< Ear > const & ear : ears ) EXPECT_EQ( std::exchange( ear->heard, 0 ), 0 );
+      EXPECT_EQ( std::exchange( changes, 0 ), 0 );
    }
 }
 
@@ -709,23 +713,9 @@ TEST_F( AttrLogEdges, aCallbackMayReplaceItself ) {
    EXPECT_EQ( called, 2 );
 }
 
-struct Reaction : Crate::NotifieeConst {
-   Reaction( Ptr< Crate > const & crate, std::function< void() > act ) : act( act ) {
-      isWeakReferenceIs( true );
-      notifierIs( crate );
-   }
-   void onLabel() override { act(); }
-   std::function< void() > act;
-};
-
 // A directory of counters is offered by itself, then B takes what owns its copy off the stream.
 // Only a sanitizer sees whether memory is used that was freed.
 TEST_F( AttrLogEdges, anObserverMayDropTheConnectionWithinUnmount ) {
-   struct Dropping : PtrInterface::NotifieeConst {
-      explicit Dropping( std::unique_ptr< Link > & link ) : link( link ) {}
-      void changed( Entity &, Attribute const &, void const * ) override { link.reset(); }
-      std::unique_ptr< Link > & link;
-   };
    Ptr counters = new AllEthIntfCounterDir( "counters" );
    Ptr dir = counters->intfCounterDirIs( "Ethernet1" );
    dir->intfCounterIs( "x" )->genIdIs( 5 );
@@ -741,8 +731,7 @@ TEST_F( AttrLogEdges, anObserverMayDropTheConnectionWithinUnmount ) {
    std::string const bytes = link->take( Link::a );
    link->inject( Link::a, bytes.substr( 0, bytes.size() - 1 ) ); // the state is not complete
    dirCopy->intfCounterDel( "x" );
-   Ptr observer = new Dropping( link );
-   observer->notifierIs( counter );
+   Ptr observer = new Reaction( counter, [ & ] { link.reset(); } );
    b().unmount( copies ); // sets the counter's value back
    EXPECT_FALSE( link );
 }

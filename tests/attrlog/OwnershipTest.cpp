@@ -50,6 +50,27 @@ protected:
       EXPECT_EQ( copy->mtu(), port->mtu() );
    }
 
+   // More than A's buffer takes.
+   static void fillBuffer( Ptr< EthPhyIntfConfig > const & port ) {
+      for( char c : { 'a', 'b', 'c' } ) port->descriptionIs( std::string( 30'000, c ) );
+   }
+   struct LookedUp {
+      Ptr< EthPhyIntfConfigDir > ports, copies;
+      Ptr< EthPhyIntfConfig > before, copy;
+   };
+   // A removes a port that B has looked up and set, while its buffer is full.
+   LookedUp removeLookedUp() {
+      Ptr ports = new EthPhyIntfConfigDir( "ports" );
+      Ptr other = ports->intfConfigIs( "Ethernet2" );
+      Ptr copies = offer( ports );
+      Ptr before = ports->intfConfigIs( "Ethernet1" ), copy = copies->intfConfigIs( "Ethernet1" );
+      link->pass( Link::a );
+      copy->l2MtuIs( 9000 );
+      fillBuffer( other );
+      ports->intfConfigDel( "Ethernet1" );
+      return { ports, copies, before, copy };
+   }
+
    Link next;
 };
 
@@ -155,21 +176,12 @@ TEST_F( AttrLogOwnership, aLookupOutlivesWhatItHasMissed ) {
          }
 }
 
-// A removes or replaces a port that B has looked up, while its buffer is full. The program still
-// sets the removed one.
+// A may also make another one. The program still sets the removed one.
 TEST_F( AttrLogOwnership, whatIsSetInALookedUpPortOutlivesTheOneBefore ) {
    for( bool replaces : { false, true } )
       for( std::size_t cut = 1; cut < 150; cut += 7 ) {
          SCOPED_TRACE( testing::Message() << replaces << cut );
-         Ptr ports = new EthPhyIntfConfigDir( "ports" );
-         Ptr other = ports->intfConfigIs( "Ethernet2" );
-         Ptr copies = offer( ports );
-         Ptr before = ports->intfConfigIs( "Ethernet1" ),
-             copy = copies->intfConfigIs( "Ethernet1" );
-         link->pass( Link::a );
-         copy->l2MtuIs( 9000 );
-         for( char c : { 'a', 'b', 'c' } ) other->descriptionIs( std::string( 30'000, c ) );
-         ports->intfConfigDel( "Ethernet1" );
+         auto const [ ports, copies, before, copy ] = removeLookedUp();
          if( replaces ) ports->intfConfigIs( "Ethernet1" );
          link->pass( Link::b, cut );
          link->drain();
@@ -179,18 +191,11 @@ TEST_F( AttrLogOwnership, whatIsSetInALookedUpPortOutlivesTheOneBefore ) {
       }
 }
 
-// The same, but B goes on setting: what A has acknowledged before is not forgotten.
+// B goes on setting. What A has acknowledged before is not forgotten.
 TEST_F( AttrLogOwnership, whatIsSetInALookedUpPortIsRemembered ) {
    for( std::size_t cut = 500; cut < 1500; cut += 20 ) {
       SCOPED_TRACE( cut );
-      Ptr ports = new EthPhyIntfConfigDir( "ports" );
-      Ptr other = ports->intfConfigIs( "Ethernet2" );
-      Ptr copies = offer( ports );
-      Ptr before = ports->intfConfigIs( "Ethernet1" ), copy = copies->intfConfigIs( "Ethernet1" );
-      link->pass( Link::a );
-      copy->l2MtuIs( 9000 );
-      for( char c : { 'a', 'b', 'c' } ) other->descriptionIs( std::string( 30'000, c ) );
-      ports->intfConfigDel( "Ethernet1" );
+      auto const [ ports, copies, before, copy ] = removeLookedUp();
       link->pass( Link::b );
       for( int part = 0; part < 89; ++part ) link->pass( Link::a, 1000 );
       link->pass( Link::a, cut );
@@ -235,7 +240,7 @@ TEST_F( AttrLogOwnership, whatIsMadeAnewInReactionIsOne ) {
       Ptr ports = new EthPhyIntfConfigDir( "ports" );
       Ptr other = ports->intfConfigIs( "Ethernet2" );
       Ptr copies = offer( ports );
-      for( char c : { 'a', 'b', 'c' } ) other->descriptionIs( std::string( 30'000, c ) );
+      fillBuffer( other );
       ports->intfConfigIs( "Ethernet1" );
       ports->intfConfigDel( "Ethernet1" );
       copies->intfConfigIs( "Ethernet1" );

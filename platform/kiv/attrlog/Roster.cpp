@@ -54,6 +54,13 @@ Adapter * Roster::ownerOf( Entity const & entity ) const {
    return owner && owner->entityId() ? owner : nullptr;
 }
 
+std::pair< Adapter *, Item > Roster::membership( Entity const & entity ) const {
+   Adapter * owner = ownerOf( entity );
+   Place const p = owner ? owner->type().place( entity.parentAttrId() ) : KivType::notLogged;
+   if( p == KivType::notLogged ) return {};
+   return { owner, { p, owner->entity().members( *owner->type().logged[ p ] ).keyOf( entity ) } };
+}
+
 void Roster::bind( Adapter & adapter, EntityId id, Standing::State state ) {
    adapters_[ id ] = &adapter;
    withoutId_.erase( &adapter );
@@ -194,12 +201,14 @@ void Roster::followReferences() {
          if( found->second == Moved::hasLeft ) sender.markDue( item );
          else if( !sender.isNewer( item ) ) receiver.ask( item );
       } );
-      for( Attribute const * a : adapter->type().madeFrom ) {
-         if( !a->reference || a->write ) continue;
-         auto found = moved.find( a->reference( adapter->entity() ) );
-         if( found != moved.end() && found->second == Moved::isAnother )
-            madeFromAnother.push_back( adapter );
-      }
+      Entity const & entity = adapter->entity();
+      auto isAnother = [ & ]( Attribute const * a ) {
+         if( !a->reference || a->write ) return false;
+         auto found = moved.find( a->reference( entity ) );
+         return found != moved.end() && found->second == Moved::isAnother;
+      };
+      if( std::ranges::any_of( adapter->type().madeFrom, isAnother ) )
+         madeFromAnother.push_back( adapter );
    }
    for( Ptr< Adapter > const & adapter : madeFromAnother ) renew( *adapter );
 }
@@ -208,10 +217,9 @@ void Roster::followReferences() {
 // member announces it anew.
 void Roster::renew( Adapter & adapter ) {
    Ptr< Entity > const member = adapter.notifier(); // null if it has ended with the one before
-   Adapter * owner = member ? ownerOf( *member ) : nullptr;
-   Place const p = owner ? owner->type().place( member->parentAttrId() ) : KivType::notLogged;
-   if( p == KivType::notLogged ) return;
-   Item const item{ p, owner->entity().members( *owner->type().logged[ p ] ).keyOf( *member ) };
+   if( !member ) return;
+   auto const [ owner, item ] = membership( *member );
+   if( !owner ) return;
    if( owner->standing().isCopy() ) {
       separate( *member );
       owner->receiver().ask( item );

@@ -35,6 +35,8 @@ public:
    Adapter & adapterOf( Entity const & );
    // The adapter of the entity's owner, if that is on the stream; else null.
    Adapter * ownerOf( Entity const & ) const;
+   // That owner, and the item of it that announces the entity; null if none does.
+   std::pair< Adapter *, Item > membership( Entity const & ) const;
    // The identifier of what this end announces next.
    EntityId nextId() const { return nextId_; }
    // Gives the entity an identifier, which must be the next one of either end. That puts it on the

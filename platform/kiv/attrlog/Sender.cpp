@@ -66,7 +66,7 @@ void Sender::markKnown( Item const & item ) {
    if( change == c->changes.end() ) return;
    if( change->second ) {
       if( self_.isMuted() ) return;
-      writeRemoval( item );
+      sendRemoval( item );
    }
    c->changes.erase( change );
 }
@@ -74,7 +74,7 @@ void Sender::markKnown( Item const & item ) {
 void Sender::sendBack( Item const & item ) {
    AttributeId id = attribute( item.place ).id;
    bool mustWait = isMarked( item.place ) || self_.isMuted();
-   if( mustWait ||
+   if( mustWait || !prepare() ||
        write( Control::noReply, [ & ] { NboAttrLog::write( out(), id ); } ) != Sent::written ||
        send( item ) == Sent::noRoom )
       markDue( item );
@@ -127,9 +127,7 @@ void Sender::markState( bool whole ) {
    for( Place p = 0; p < self_.type().logged.size(); ++p ) {
       Attribute const & a = attribute( p );
       if( !a.isCollection() ) {
-         // the peer may have made it from other arguments
-         if( self_.type().info.arguments.has( a.name ) || !a.same( entity, *fresh ) )
-            flow().due.set( p );
+         if( !a.same( entity, *fresh ) ) flow().due.set( p );
       } else if( whole || entity.members( a ).size() || fresh->members( a ).size() ) {
          flow().due.set( p );
          CollectionOut & c = flow().collections[ p ];
@@ -141,6 +139,8 @@ void Sender::markState( bool whole ) {
             if( !entity.members( a ).has( key ) ) c.changes[ key ];
       }
    }
+   for( Attribute const * a : self_.type().madeFrom ) // the peer may have others
+      if( a->isLogged ) flow().due.set( self_.type().place( a->id ) );
 }
 
 void Sender::announced( EntityId id, Sender const & owner ) {
@@ -367,7 +367,8 @@ LogKey Sender::next( Place p, CollectionOut const & c ) const {
 Sender::Sent Sender::sendMember( Item const & item, CollectionOut & c ) {
    auto change = c.changes.find( item.key );
    if( change != c.changes.end() && change->second && members( item.place ).has( item.key ) ) {
-      if( sendRemoval( item ) == Sent::noRoom ) return Sent::noRoom;
+      if( !prepare() ) return Sent::noRoom;
+      sendRemoval( item );
       change->second = false;
    }
    Sent s = send( item );
@@ -418,7 +419,6 @@ bool Sender::prepare() {
 }
 
 template< class F > Sender::Sent Sender::write( AttributeId id, F payload, U32 announcementWord ) {
-   if( !prepare() ) return Sent::noRoom;
    Record record( out(), id == Control::orphan ? orphanId : self_.entityId(), id, 0,
                   announcementWord );
    payload();
@@ -520,12 +520,6 @@ void Sender::writeMarker( Place p, Marker marker ) {
    record.commit();
 }
 
-void Sender::writeRemoval( Item const & item ) {
-   Record record( out(), self_.entityId(), -attribute( item.place ).id );
-   out().buffer().append( item.key.bytes );
-   record.commit();
-}
-
 void Sender::writeSyncMode( SyncMode mode ) {
    Record record( out(), self_.entityId(), Control::syncMode, sizeof( U32 ) );
    NboAttrLog::write( out(), static_cast< U32 >( mode ) );
@@ -540,11 +534,9 @@ void Sender::writeLater( Item const & item ) {
 }
 
 bool Sender::comesWithOwner() {
-   Entity const & entity = self_.entity();
-   Adapter * owner = roster().ownerOf( entity );
-   Place p = owner ? owner->type().place( entity.parentAttrId() ) : KivType::notLogged;
-   if( p == KivType::notLogged ) return false;
-   owner->sender().markDue( { p, owner->sender().members( p ).keyOf( entity ) } );
+   auto const [ owner, item ] = roster().membership( self_.entity() );
+   if( !owner ) return false;
+   owner->sender().markDue( item );
    if( isInTransfer() ) owner->sender().joinTransfers();
    return true;
 }
@@ -554,6 +546,7 @@ Sender::Sent Sender::announce() {
    if( comesWithOwner() ) return Sent::awaits;
    Entity & entity = self_.entity();
    if( Sent s = reachArguments( { wholeEntity, {} }, entity ); s != Sent::written ) return s;
+   if( !prepare() ) return Sent::noRoom;
    EntityId id = roster().nextId();
    Sent s = write( Control::orphan, [ & ] {
       Buffer & buffer = out().buffer();

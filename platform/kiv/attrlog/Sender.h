@@ -161,7 +161,6 @@ private:
    // These do not ask for room.
    void commit( Place, CollectionOut & );
    void writeMarker( Place, Marker );
-   void writeRemoval( Item const & );
    void writeSyncMode( SyncMode );
    void writeLater( Item const & );
    Sent tooLong( AttributeId ) const;

@@ -20,7 +20,7 @@ void Dir::entryIs( Ptr< Entity > const & entity ) {
    entry_.is( entity );
 }
 
-Ptr< Dir > globalDir() {
+Ptr< Dir > const & globalDir() {
    static auto & root = *new Ptr( new Dir( Name() ) ); // outlives whatever still uses it at exit
    return root;
 }

@@ -28,7 +28,8 @@ private:
    Entries entry_;
 };
 
-// The root of all paths; its name is empty.
-Ptr< Dir > globalDir();
+// The root of all paths; its name is empty. Any thread may look up a path, unless another one adds
+// or removes an entry here.
+Ptr< Dir > const & globalDir();
 
 } // namespace Kiv

@@ -39,6 +39,9 @@ public:
    AttributeId parentAttrId() const { return parentAttrId_; }
    // The parent, if it has made this one and does not merely list it; else null.
    Entity * owner() const;
+   // The topmost entity above this one, or this one. It is not counted on the way: threads have the
+   // global directory in common.
+   Entity const & top() const { return parent_ ? parent_->top() : *this; }
    // For collections. Other callers keep the parent alive themselves: it is not counted.
    void parentIs( Entity * parent ) {
       Entity * before = std::exchange( parent_, parent );

@@ -1,10 +1,12 @@
-#include <kiv/Ptr.h>
 #include <kiv/String8.h>
 
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#if __has_include( <sys/single_threaded.h> )
+#include <sys/single_threaded.h>
+#endif
 
 namespace Kiv {
 
@@ -14,10 +16,12 @@ struct String8::Block {
    U32 size;
 
    char * text() { return reinterpret_cast< char * >( this + 1 ); }
+   // Threads that share no object still share texts, such as the names of types.
    U32 change( U32 by ) {
-      if( VFPtrInterface::enableThreadSafePointers )
-         return std::atomic_ref( references ).fetch_add( by, std::memory_order_acq_rel ) + by;
-      return references += by;
+#if __has_include( <sys/single_threaded.h> )
+      if( __libc_single_threaded ) return references += by;
+#endif
+      return std::atomic_ref( references ).fetch_add( by, std::memory_order_acq_rel ) + by;
    }
 };
 

@@ -34,8 +34,9 @@ void TraceHandle::receiverIs( std::function< void( TraceLine const & ) > r ) {
 }
 
 void TraceHandle::emit( int level, std::string_view function, std::string text ) const {
-   if( receiver() ) receiver()( { facility_, level, function, std::move( text ) } );
-   else std::cerr << facility_ << ' ' << level << ' ' << function << ": " << text << '\n';
+   if( receiver() ) return receiver()( { facility_, level, function, std::move( text ) } );
+   std::string line = facility_ + ' ' + std::to_string( level ) + ' ';
+   std::cerr << line.append( function ) + ": " + text + '\n'; // at once: other threads write, too
 }
 
 } // namespace Kiv

@@ -35,7 +35,8 @@ public:
 
    // Returns the level before.
    static int levelIs( std::string_view facility, int level );
-   // Is called with each line; without a receiver they go to the standard error stream.
+   // Is called with each line, in the thread that writes it; without a receiver they go to the
+   // standard error stream.
    static void receiverIs( std::function< void( TraceLine const & ) > );
 
 private:

@@ -1,11 +1,19 @@
 #include <kiv/Module.h>
 
+#include <atomic>
+#include <mutex>
+
 namespace Kiv {
 
 KivType * TypeInfo::type() const {
+   std::atomic_ref made( *descriptor );
+   if( KivType * type = made.load( std::memory_order_acquire ) ) return type;
+
+   // What no module lists is described at its first use, in whatever thread that is.
+   static std::recursive_mutex describing;
+   std::lock_guard guard( describing );
    // Registering a module asks for the descriptors of its types, so this may come back here: look
-   // again after each step that can.
-   if( *descriptor ) return *descriptor;
+   // again after the steps that can.
    if( registerModule ) registerModule();
    KivType * baseType = base ? base->type() : nullptr;
    if( *descriptor ) return *descriptor;
@@ -13,10 +21,11 @@ KivType * TypeInfo::type() const {
    if( registerModule && service->ready && !service->listed.contains( this ) )
       throwInternalException( std::string( name ) + " is not in the list of its module" );
 
-   *descriptor = new KivType( *this, baseType );
-   ( *descriptor )->isNondestructingIs( true );
-   if( baseType ) baseType->derivedTypes.push_back( *descriptor );
-   return *descriptor;
+   KivType * type = new KivType( *this, baseType );
+   type->isNondestructingIs( true );
+   if( baseType ) baseType->derivedTypes.push_back( type );
+   made.store( type, std::memory_order_release );
+   return type;
 }
 
 Attribute const * TypeInfo::attribute( AttributeId id ) const {

@@ -24,10 +24,7 @@ template< class... Part > void trace( int level, Part const &... parts ) {
 
 // Whether a kept entity is still valid: neither it nor one above it has been removed from its
 // parent. One that never had a parent was set by a program, and is valid, too.
-bool isInPlace( Ptr< Entity const > top ) {
-   while( top && top->parent() ) top = top->parent();
-   return top && !top->parentAttrId();
-}
+bool isInPlace( Ptr< Entity const > const & kept ) { return kept && !kept->top().parentAttrId(); }
 
 // Three levels above the state directory; null when the tree ends before.
 Ptr< Entity > rootAbove( IntfStatusDirBase const & dir ) {

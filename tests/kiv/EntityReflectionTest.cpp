@@ -6,6 +6,7 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
 #include <set>
 #include <thread>
 
@@ -305,19 +306,39 @@ TEST( Reflection, setsAttributesFromTexts ) {
               "l2Mtu takes a U32, not a bool" );
 }
 
-// What threads have in common all the same are the descriptors of types and attributes.
+// What threads have in common all the same are the descriptors of types and attributes, with their
+// names, and the global directory, in which each has a tree of its own.
 TEST( Reflection, worksInThreadsThatShareNoObject ) {
-   auto setAndRead = []( U32 mtu ) {
-      for( int i = 0; i < 2000; ++i ) {
+   static constinit KivType * descriptor = nullptr;
+   TypeInfo const unlisted{
+      .name = "Unlisted", .kind = TypeInfo::builtin, .size = 0, .descriptor = &descriptor };
+   auto setAndRead = [ & ]( U32 mtu, Ptr< AllEthIntfCounterDir > const & counters ) {
+      EXPECT_EQ( unlisted.type()->name(), "Unlisted" ); // described at its first use
+      Ptr status = new EthPhyIntfStatus( "Ethernet1", nullptr, 1, {}, 0 );
+      status->counterIs( counters->intfCounterDirIs( "Ethernet1" )->intfCounterIs( "current" ) );
+      for( int i = 0; i < 5000; ++i ) {
          Ptr port = new EthPhyIntfConfig( "Ethernet1" );
          Ptr any = wrap( port );
          Ptr type = any->type()->attr( "l2Mtu" )->type;
          write( *any, "l2Mtu", type->genericIf( std::to_string( mtu + i ), false ) );
          EXPECT_EQ( port->l2Mtu(), mtu + i );
+         for( auto const & attribute : any->type()->attributeQ ) Name name = attribute->name;
+         typeOf< Ptr< EthPhyIntfConfig > >()->genericIf( "'none'", false );
+         EXPECT_TRUE( status->counter() );
       }
    };
+   std::map< U32, Ptr< AllEthIntfCounterDir > > trees;
+   for( U32 mtu : { 1000, 2000, 3000, 4000 } ) {
+      trees[ mtu ] = new AllEthIntfCounterDir( std::to_string( mtu ) );
+      globalDir()->entryIs( trees[ mtu ] );
+   }
+   U32 const references = globalDir()->references();
    std::vector< std::jthread > threads;
-   for( U32 mtu : { 1000, 2000, 3000, 4000 } ) threads.emplace_back( setAndRead, mtu );
+   for( auto const & [ mtu, counters ] : trees )
+      threads.emplace_back( setAndRead, mtu, std::cref( counters ) );
+   threads.clear();
+   EXPECT_EQ( globalDir()->references(), references );
+   for( auto const & [ mtu, counters ] : trees ) globalDir()->entryDel( counters->name() );
 }
 
 // Fails where data races are looked for, when a read of the count is one.

@@ -51,7 +51,7 @@ KivType::KivType( TypeInfo const & info, KivType * base ) : info( info ), base( 
    if( info.kind == TypeInfo::entity )
       for( Argument const & argument : info.arguments ) {
          Attribute const * a = info.attribute( argument.name );
-         if( !a || a->type != argument.type || !a->same )
+         if( !a || *a->type != *argument.type || !a->same )
             refuse(
                argument.name,
                "is an argument of the constructor, but no fixed or stored attribute of its type" );
@@ -96,7 +96,7 @@ Ptr< GenericIf > KivType::genericIf( GenericIf const * arguments, bool ) const {
 Ptr< Entity > KivType::newEntity( Name const & name, Dir * ) const {
    auto const & arguments = info.arguments;
    if( info.kind != TypeInfo::entity || info.maker != TypeInfo::anybody || arguments.size() != 1 ||
-       arguments[ 0 ].type != &typeInfo< Name > )
+       *arguments[ 0 ].type != typeInfo< Name > )
       return {};
    return valueOf< Ptr< Entity > >( *info.construct( { wrap( name ) } ) );
 }

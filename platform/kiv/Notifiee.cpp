@@ -32,7 +32,11 @@ void PtrInterface::NotifieeConst::handleZeroRef() const {
 
 void PtrInterface::NotifieeConst::notifierIs( Ptr< PtrInterface const > const & wanted ) {
    auto entity = dynamic_cast< Entity const * >( wanted.get() );
-   if( entity && level_ && !entity->info().is( *level_ ) ) entity = nullptr;
+   if( entity && level_ ) {
+      // From now on the entity's own table of that type, so that changed() can compare addresses.
+      if( TypeInfo const * level = entity->info().as( *level_ ) ) level_ = level;
+      else entity = nullptr;
+   }
    attach( const_cast< Entity * >( entity ) );
 }
 
@@ -92,7 +96,8 @@ Name PtrInterface::NotifieeConst::name() const { return notifier_ ? notifier_->n
 void PtrInterface::NotifieeConst::changed( Entity &, Attribute const & attribute,
                                            void const * key ) {
    // An observer of a base type has no operation for what a derived type declares.
-   if( level_ && level_->is( *attribute.owner ) && attribute.tell ) attribute.tell( *this, key );
+   for( TypeInfo const * type = level_; type; type = type->base )
+      if( type == attribute.owner && attribute.tell ) return attribute.tell( *this, key );
 }
 
 void PtrInterface::NotifieeConst::onNotificationException( AttributeId id ) {

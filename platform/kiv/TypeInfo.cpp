@@ -1,6 +1,7 @@
 #include <kiv/Module.h>
 
 #include <atomic>
+#include <map>
 #include <mutex>
 
 namespace Kiv {
@@ -12,6 +13,12 @@ KivType * TypeInfo::type() const {
    // What no module lists is described at its first use, in whatever thread that is.
    static std::recursive_mutex describing;
    std::lock_guard guard( describing );
+   // A program with hidden symbols has its own table of a type: both have one descriptor.
+   static auto & all = *new std::map< std::string_view, KivType * >;
+   if( auto found = all.find( name ); found != all.end() ) {
+      made.store( found->second, std::memory_order_release );
+      return found->second;
+   }
    // Registering a module asks for the descriptors of its types, so this may come back here: look
    // again after the steps that can.
    if( registerModule ) registerModule();
@@ -24,6 +31,7 @@ KivType * TypeInfo::type() const {
    KivType * type = new KivType( *this, baseType );
    type->isNondestructingIs( true );
    if( baseType ) baseType->derivedTypes.push_back( type );
+   all[ type->info.name ] = type;
    made.store( type, std::memory_order_release );
    return type;
 }

@@ -195,12 +195,16 @@ struct TypeInfo {
 
    KivType * type() const;
    std::string_view shortName() const { return name.substr( name.rfind( ':' ) + 1 ); }
-   // Whether it is that type or derived from it.
-   bool is( TypeInfo const & other ) const {
+   // A program and a library may each have a table of one type: with -fvisibility=hidden they do.
+   bool operator==( TypeInfo const & other ) const { return this == &other || name == other.name; }
+   // This table or that of a base, whichever is of that type; null if none is.
+   TypeInfo const * as( TypeInfo const & other ) const {
       for( TypeInfo const * type = this; type; type = type->base )
-         if( type == &other ) return true;
-      return false;
+         if( *type == other ) return type;
+      return nullptr;
    }
+   // Whether it is that type or derived from it.
+   bool is( TypeInfo const & other ) const { return as( other ); }
 
    // Copies with one more field set.
    constexpr TypeInfo heldUnder( TypeInfo const & key ) const {

@@ -22,11 +22,11 @@ TEST( Counter, showsEachStatisticAsAnAttribute ) {
       std::string name( field.name );
       EthStatistics other; // with another value of the field
       Ptr all = wrap( other );
-      if( field.type->kind == TypeInfo::value && field.type != &typeInfo< Yem::MaybeU63 > ) {
+      if( field.type->kind == TypeInfo::value && *field.type != typeInfo< Yem::MaybeU63 > ) {
          EthPerPrioStatistics counts;
          counts.countIs( 3, 7 );
          write( *all, name.c_str(), wrap( counts ) );
-      } else if( field.type == &typeInfo< Yem::MaybeU63 > ) {
+      } else if( *field.type == typeInfo< Yem::MaybeU63 > ) {
          write( *all, name.c_str(), wrap( Yem::MaybeU63( 7 ) ) );
       } else {
          write( *all, name.c_str(), wrap( U64( 7 ) ) );

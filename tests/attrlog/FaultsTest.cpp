@@ -17,7 +17,8 @@ namespace {
 int sendError = 0; // that the next send() fails with
 }
 // Takes the place of the system's own, for the library too.
-extern "C" ssize_t send( int socket, void const * bytes, size_t size, int flags ) {
+extern "C" [[gnu::visibility( "default" )]] ssize_t send( int socket, void const * bytes,
+                                                          size_t size, int flags ) {
    if( sendError ) {
       errno = std::exchange( sendError, 0 );
       return -1;

@@ -627,10 +627,10 @@ private:
       using NboAttrLog::write;
       if( type.kind == TypeInfo::entity ) write( out, U64( 0 ) );
       else if( type.kind == TypeInfo::enumeration ) write( out, now_( type.enumerators.size() ) );
-      else if( &type == &typeInfo< double > ) write( out, double( now_( 2000 ) ) );
-      else if( &type == &typeInfo< IntfId > )
+      else if( type == typeInfo< double > ) write( out, double( now_( 2000 ) ) );
+      else if( type == typeInfo< IntfId > )
          write( out, IntfId( "Ethernet" + std::to_string( 1 + now_( 6 ) ) ) );
-      else if( &type == &typeInfo< String8 > || &type == &typeInfo< Name > )
+      else if( type == typeInfo< String8 > || type == typeInfo< Name > )
          write( out, String8( std::string( now_( now_.oneIn( 20 ) ? longestText : 2 ),
                                            'a' + now_( 4 ) ) ) );
       else if( type.own().size() && type.own()[ 0 ].at )

@@ -367,12 +367,12 @@ TEST( Reflection, constructsWhatCallersMayMake ) {
    for( KivType * type : typesOfKind( TypeInfo::entity ) ) {
       GenericIfList arguments;
       for( Argument const & a : type->info.arguments ) {
-         if( a.type == &typeInfo< Name > ) arguments.push_back( wrap( Name( "made" ) ) );
+         if( *a.type == typeInfo< Name > ) arguments.push_back( wrap( Name( "made" ) ) );
          else if( a.type->kind == TypeInfo::entity ) arguments.push_back( nullptr );
          else arguments.push_back( defaultOf( a.type->type() ) );
       }
       if( !construct( type, arguments ) ) notFromArguments.insert( type->info.name );
-      bool isNamed = type->info.arguments[ 0 ].type == &typeInfo< Name > && arguments.size() == 1;
+      bool isNamed = *type->info.arguments[ 0 ].type == typeInfo< Name > && arguments.size() == 1;
       if( isNamed && !type->newEntity( "made" ) ) notFromNames.insert( type->info.name );
    }
    EXPECT_THAT( notFromArguments,

@@ -129,7 +129,7 @@ TEST_P( ValueTest, isBuiltFromItsArguments ) {
 std::vector< KivType * > typesMadeOfNumbers() {
    std::vector< KivType * > types = typesOfKind( TypeInfo::value );
    std::erase_if( types, []( KivType const * type ) {
-      auto isText = []( auto const & of ) { return of.type == &typeInfo< String8 >; };
+      auto isText = []( auto const & of ) { return *of.type == typeInfo< String8 >; };
       return std::ranges::any_of( type->info.arguments, isText ) ||
              std::ranges::any_of( type->info.own(), isText );
    } );

@@ -209,7 +209,7 @@ void Receiver::applyValue( Item const & item, Arrival & arrival ) {
    Attribute const & a = attribute( item.place );
    In & in = arrival.in;
    if( !isWhole( item, arrival ) || !accepts( item ) ) return;
-   if( in.rest().empty() && a.type == &typeInfo< String8 > ) in = In( noText );
+   if( in.rest().empty() && *a.type == typeInfo< String8 > ) in = In( noText );
    applying( item, &arrival, [ & ] {
       return a.isCollection() ? members( item.place ).readValue( item.key, in )
                               : a.apply( self_.entity(), in );

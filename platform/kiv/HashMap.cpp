@@ -18,7 +18,7 @@ HashOrder::Node * HashOrder::notBefore( U64 place ) const {
 }
 
 void HashOrder::link( Node & node, Node & next ) {
-   if( size_ == firsts_.size() ) resizeTable( std::max( 2 * size_, 1u ) );
+   if( size_ == firsts_.size() ) resizeTable( size_ ? 2 * size_ : 1 );
    node.next = &next;
    node.previous = std::exchange( next.previous, &node );
    node.previous->next = &node;

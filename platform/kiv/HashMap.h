@@ -76,6 +76,12 @@ public:
    // key where it stands.
    class Iterator {
    public:
+      using iterator_category = std::input_iterator_tag;
+      using value_type = Member;
+      using difference_type = std::ptrdiff_t;
+      using pointer = Member const *;
+      using reference = Member const &;
+
       Iterator() = default;
       explicit operator bool() const { return map_; }
       K const & key() const { return key_; }
@@ -84,6 +90,11 @@ public:
       Iterator & operator++() {
          return *this =
                    Iterator( map_, map_->version() == version_ ? at_->next : map_->behind( key_ ) );
+      }
+      Iterator operator++( int ) {
+         Iterator before = *this;
+         ++*this;
+         return before;
       }
       bool operator==( Iterator const & other ) const { return !map_ && !other.map_; }
 

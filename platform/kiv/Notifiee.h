@@ -25,7 +25,7 @@ public:
    // Whether it is called; a new observer is.
    void isRegisteredNotifieeIs( bool ) const;
    void isWeakReferenceIs( bool );
-   // Off, it is not called; on again, it is called if it was before.
+   // Off, it is not called from the next change on; on again, it is called if it was before.
    void hasNotificationActiveIs( bool ) override;
    // Marks it for deletion, or takes the mark back. While it observes an entity, that switches its
    // notifications off, or on again.

@@ -154,9 +154,9 @@ std::string expectedNames( std::vector< Described > const & types ) {
       auto last = std::find_if( first, types.end(), [ & ]( Described const & d ) {
          return d.type->info.registerModule != first->type->info.registerModule;
       } );
-      for( auto d = last; d-- != first; ) align( d->name );
-      for( auto d = last; d-- != first; ) {
-         align( d->name );
+      for( auto d = last; d != first; ) align( ( --d )->name );
+      for( auto d = last; d != first; ) {
+         align( ( --d )->name );
          all += d->name + '\0';
       }
       first = last;

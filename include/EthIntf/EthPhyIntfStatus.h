@@ -208,6 +208,7 @@ public:
    // What is set here is not sent.
    using EthIntfStatus::counterIs;
    virtual void counterIs( Kiv::Ptr< EthIntfCounter > const & );
+   void counterIs( EthIntfCounter * ); // also for nullptr, which fits both others
 
    static Kiv::TypeInfo const typeInfo;
 

@@ -150,5 +150,6 @@ Ptr< EthIntfCounter > EthPhyIntfStatus::counter() {
 void EthPhyIntfStatus::counterIs( Ptr< EthIntfCounter > const & counter ) {
    IntfStatus::counterIs( counter );
 }
+void EthPhyIntfStatus::counterIs( EthIntfCounter * counter ) { counterIs( Ptr( counter ) ); }
 
 } // namespace Interface

@@ -73,6 +73,8 @@ TEST_F( CounterLookup, byConstructedPathOnce ) {
    EXPECT_EQ( port->counter(), wanted );
    EXPECT_EQ( other->counter(), all->intfCounterDir( "Ethernet4" )->intfCounter( "current" ) );
    EXPECT_EQ( port->counter(), wanted ); // kept
+   port->counterIs( nullptr );
+   EXPECT_EQ( port->IntfStatus::counter(), nullptr );
    EXPECT_THAT( said(), IsEmpty() );
 }
 

@@ -148,6 +148,8 @@ TEST_F( Owning, keepsItsOrderHoweverItIsFilled ) {
    for( IntfId k : all ) dir->intfConfigIs( k );
    EXPECT_EQ( keysOf( dir->intfConfig() ), expected );
    EXPECT_EQ( keysOf( std::as_const( *dir ).intfConfig() ), expected );
+   std::vector const members( dir->intfConfig().begin(), dir->intfConfig().end() );
+   EXPECT_EQ( members.at( 7 )->intfId(), expected.at( 7 ) );
    U32 version = dir->intfConfig().version();
    dir->intfConfigDelAll();
    EXPECT_EQ( watcher->gone, expected );

@@ -10,9 +10,21 @@ bool Roster::canBeSent( Entity const & entity ) {
 
 // --- identifiers of the peer's records
 
+Adapter * Roster::find( EntityId id ) const {
+   auto block = blocks_.find( id & ~inBlock );
+   return block != blocks_.end() ? block->second[ ( id & inBlock ) / idStep ] : nullptr;
+}
+
+bool Roster::erase( EntityId id ) {
+   if( !find( id ) ) return false;
+   auto block = blocks_.find( id & ~inBlock );
+   block->second[ ( id & inBlock ) / idStep ] = nullptr;
+   if( block->second == Block() ) blocks_.erase( block );
+   return true;
+}
+
 Ptr< Adapter > Roster::adapter( EntityId id ) const {
-   auto found = adapters_.find( id );
-   if( found != adapters_.end() ) return found->second;
+   if( Adapter * found = find( id ) ) return found;
    if( id >= ( id & ofPeer ? nextOfPeer_ : nextId_ ) )
       throw AttrLogRecordException( "unknown entity identifier " + std::to_string( id ) );
    return {};
@@ -25,14 +37,11 @@ Ptr< Entity > Roster::entity( EntityId id ) const {
 
 void Roster::passOver( EntityId id ) {
    if( !isNew( id ) ) return;
-   adapters_[ id ] = nullptr;
+   passedOver_.insert( id );
    nextOfPeer_ += idStep;
 }
 
-bool Roster::isPassedOver( EntityId id ) const {
-   auto found = adapters_.find( id );
-   return found != adapters_.end() && !found->second;
-}
+bool Roster::isPassedOver( EntityId id ) const { return passedOver_.contains( id ); }
 
 void Roster::refuse( EntityId id ) {
    if( !isNew( id ) ) return;
@@ -44,9 +53,9 @@ void Roster::refuse( EntityId id ) {
 
 Adapter & Roster::adapterOf( Entity const & entity ) {
    if( Adapter * adapter = Adapter::find( entity, *demuxer_.out() ) ) return *adapter;
-   Ptr adapter = new Adapter( const_cast< Entity & >( entity ), demuxer_ );
-   withoutId_[ adapter.get() ] = adapter;
-   return *adapter;
+   all_.push_back( new Adapter( const_cast< Entity & >( entity ), demuxer_ ) );
+   all_.back()->placeInRoster = all_.size() - 1;
+   return *all_.back();
 }
 
 Adapter * Roster::ownerOf( Entity const & entity ) const {
@@ -62,8 +71,7 @@ std::pair< Adapter *, Item > Roster::membership( Entity const & entity ) const {
 }
 
 void Roster::bind( Adapter & adapter, EntityId id, Standing::State state ) {
-   adapters_[ id ] = &adapter;
-   withoutId_.erase( &adapter );
+   blocks_[ id & ~inBlock ][ ( id & inBlock ) / idStep ] = &adapter;
    ( id & ofPeer ? nextOfPeer_ : nextId_ ) += idStep;
    Standing standing = adapter.standing();
    if( !standing.id ) {
@@ -122,7 +130,9 @@ void Roster::end( Adapter & adapter ) {
    if( !adapter.entityId() && adapter.sender().isMounted() )
       trace( 0, "mount", adapter.entity().fullName(),
              " has ended before it was offered: nobody holds it" );
-   withoutId_.erase( &adapter );
+   std::size_t const place = all_.back()->placeInRoster = adapter.placeInRoster;
+   std::swap( all_[ place ], all_.back() );
+   all_.pop_back();
    moved_.erase( &adapter.entity() );
    dropIds( adapter );
    adapter.detach();
@@ -132,11 +142,10 @@ void Roster::end( Adapter & adapter ) {
 void Roster::dropIds( Adapter & adapter ) {
    Standing const before = adapter.standing();
    for( EntityId id : { before.secondId, before.id } )
-      if( adapters_.erase( id ) ) demuxer_.schedule().notice( id, Control::ended );
+      if( erase( id ) ) demuxer_.schedule().notice( id, Control::ended );
 }
 
 void Roster::reset( Adapter & adapter ) {
-   withoutId_[ &adapter ] = &adapter;
    adapter.standingIs( {} );
    adapter.reset();
    if( adapter.sender().isAwaited() ) demuxer_.schedule().announceLater( adapter );
@@ -145,12 +154,11 @@ void Roster::reset( Adapter & adapter ) {
 // What both ends have made may have ended under one of its identifiers, and stand under the other.
 // What was sent under the first is void then: it is sent again.
 void Roster::endedAtPeer( EntityId id, bool refused ) {
-   auto found = adapters_.find( id );
-   if( found == adapters_.end() ) return;
-   Ptr< Adapter > adapter = found->second;
-   Ptr< Entity > held = adapter ? adapter->notifier() : nullptr; // perhaps by the peer alone
-   adapters_.erase( found );
+   passedOver_.erase( id );
+   Ptr< Adapter > adapter = find( id );
    if( !adapter ) return;
+   Ptr< Entity > held = adapter->notifier(); // perhaps by the peer alone
+   erase( id );
    Standing standing = adapter->standing();
    if( !standing.secondId ) {
       bool isOffered = refused && adapter->sender().isMounted();
@@ -190,8 +198,8 @@ void Roster::followReferences() {
    if( moved_.empty() ) return;
    auto const moved = std::exchange( moved_, {} );
    std::vector< Ptr< Adapter > > madeFromAnother;
-   for( auto const & [ id, adapter ] : adapters_ ) {
-      if( !adapter || id != adapter->entityId() ) continue;
+   for( Ptr< Adapter > const & adapter : all_ ) {
+      if( !adapter->entityId() ) continue;
       Sender & sender = adapter->sender();
       Receiver const & receiver = adapter->receiver();
       sender.eachReference( [ & ]( Item const & item, Entity const & referred ) {
@@ -232,15 +240,12 @@ void Roster::renew( Adapter & adapter ) {
 void Roster::clear() {
    // Entities may end with their adapters: when all of these have gone.
    std::vector< Ptr< Entity > > entities;
-   auto detach = [ & ]( Ptr< Adapter > const & adapter ) {
-      if( !adapter ) return;
+   blocks_.clear();
+   passedOver_.clear();
+   for( Ptr< Adapter > const & adapter : std::exchange( all_, {} ) ) {
       entities.push_back( adapter->notifier() );
       adapter->detach();
-   };
-   auto present = std::exchange( adapters_, {} );
-   auto absent = std::exchange( withoutId_, {} );
-   for( auto const & [ id, adapter ] : present ) detach( adapter );
-   for( auto const & [ key, adapter ] : absent ) detach( adapter );
+   }
    copies_.clear();
 }
 

@@ -5,6 +5,7 @@
 #include <kiv/attrlog/Adapter.h>
 
 #include <unordered_map>
+#include <unordered_set>
 
 namespace Kiv::NboAttrLog {
 
@@ -85,9 +86,16 @@ private:
    void reset( Adapter & );
    void renew( Adapter & );
 
+   // Adapters by identifier. These are given in order, so neighbours stand together.
+   static constexpr EntityId inBlock = 63 * idStep;
+   using Block = std::array< Adapter *, inBlock / idStep + 1 >;
+   Adapter * find( EntityId ) const;
+   bool erase( EntityId ); // whether there was one
+
    Demuxer & demuxer_;
-   std::unordered_map< EntityId, Ptr< Adapter > > adapters_; // null for what is passed over
-   std::unordered_map< Adapter *, Ptr< Adapter > > withoutId_;
+   std::vector< Ptr< Adapter > > all_; // each knows its place
+   std::unordered_map< EntityId, Block > blocks_;
+   std::unordered_set< EntityId > passedOver_;
    EntityId nextId_ = firstId;
    EntityId nextOfPeer_ = firstId | ofPeer;
    std::multimap< std::string, Ptr< Entity > >

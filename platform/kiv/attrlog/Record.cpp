@@ -6,14 +6,9 @@ Record::Record( Out & out, EntityId entity, AttributeId attribute, U8 fixedLengt
                 U32 announcementWord )
    : out_( out ), start_( out.buffer().size() ) {
    out.isInRecordIs( true );
-   write( out, U32( 0 ) ); // the length, known at the end
-   writeId( out, entity );
-   write( out, attribute );
-   write( out, U8( !fixedLength ) );
-   write( out, U32( fixedLength ) );
-   write( out, announcementWord );
-   write( out, U8( 0 ) );
-   write( out, U8( 1 ) );
+   U32 const length = 0; // known at the end
+   write( out, length, lowWordFirst( entity ), attribute, U8( !fixedLength ), U32( fixedLength ),
+          announcementWord, U8( 0 ), U8( 1 ) );
 }
 
 bool Record::commit() {

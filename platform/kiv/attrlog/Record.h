@@ -55,13 +55,10 @@ inline constexpr std::size_t maxPayload = maxRecord - 28;
 inline constexpr std::size_t maxValue = 1 << 24;
 inline constexpr std::size_t maxKey = maxPayload - 1024;
 
-inline void writeId( Out & out, EntityId id ) {
-   write( out, static_cast< U32 >( id ) );
-   write( out, static_cast< U32 >( id >> 32 ) );
-}
+constexpr U64 lowWordFirst( EntityId id ) { return std::rotl( id, 32 ); }
+inline void writeId( Out & out, EntityId id ) { write( out, lowWordFirst( id ) ); }
 inline EntityId readId( In & in ) {
-   EntityId low = in.nextU32();
-   EntityId id = low | static_cast< EntityId >( in.nextU32() ) << 32;
+   EntityId id = lowWordFirst( in.nextU64() );
    return id > orphanId ? id ^ ofPeer : id;
 }
 

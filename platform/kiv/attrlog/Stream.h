@@ -128,9 +128,14 @@ private:
    bool lacksEntity_ = false;
 };
 
-template< Number T > void write( Out & out, T number ) {
-   number = networkOrder( number );
-   std::memcpy( out.buffer().claim( sizeof number ), &number, sizeof number );
+template< Number... T > void write( Out & out, T... numbers ) {
+   char * at = out.buffer().claim( ( sizeof numbers + ... ) );
+   auto put = [ &at ]( auto number ) {
+      number = networkOrder( number );
+      std::memcpy( at, &number, sizeof number );
+      at += sizeof number;
+   };
+   ( put( numbers ), ... );
 }
 template< std::same_as< bool > T > void write( Out & out, T value ) {
    write( out, static_cast< U8 >( value ) );

@@ -394,10 +394,10 @@ Receiver::Transfer & Receiver::transfer() {
 }
 
 void Receiver::beginTransfer( Adapter & root, bool hasOldState ) {
-   transfer().root = &root;
+   root_ = &root;
    if( &root != &self_ ) root.receiver().transfer().below.push_back( &self_ );
    if( !hasOldState ) return;
-   for( Item & item : inherited() ) transfer_->unnamed.insert( std::move( item ) );
+   for( Item & item : inherited() ) transfer().unnamed.insert( std::move( item ) );
 }
 
 void Receiver::takeArguments( Entity const & announced ) {
@@ -442,6 +442,7 @@ std::vector< Item > Receiver::inherited( Place collection ) const {
 void Receiver::clear() {
    pieces_.reset();
    noReplyTo_ = 0;
+   root_ = nullptr;
    if( std::unique_ptr< Transfer > last = std::move( transfer_ ) ) sweepAll( last->below );
 }
 
@@ -452,6 +453,7 @@ void Receiver::sweepAll( std::vector< Ptr< Adapter > > const & all ) {
       if( r.transferRoot() != &self_ ) continue;
       if( adapter->entityId() && self_.out()->demuxer() ) r.sweep( 0, KivType::maxLogged );
       r.transfer_.reset();
+      r.root_ = nullptr;
    }
 }
 
@@ -490,8 +492,8 @@ bool Receiver::takeOver( Item const & item, Entity const & from ) {
 
 void Receiver::endTransfer() {
    if( !transferRoot() ) return;
-   bool const isMounted = transfer_->isMounted;
-   std::vector< Ptr< Adapter > > all = std::move( transfer_->below );
+   bool const isMounted = transfer().isMounted;
+   std::vector< Ptr< Adapter > > all = std::move( transfer().below );
    all.push_back( &self_ );
    sweepAll( all );
    if( isMounted && self_.entityId() ) report( self_.demuxer().onComplete );
@@ -513,7 +515,7 @@ void Receiver::applyMarker( In & in ) {
       for( Item & item : inherited( p ) ) transfer().unnamed.insert( std::move( item ) );
    if( marker != Marker::commit ) return;
    sweep( p, p );
-   if( transfer_ && !transfer_->root && transfer_->unnamed.empty() ) transfer_.reset();
+   if( transfer_ && !root_ && transfer_->unnamed.empty() ) transfer_.reset();
 }
 
 // What the program's function throws keeps nothing else back. This calls a copy: the function may
@@ -536,7 +538,7 @@ void Receiver::applySyncMode( In & in ) {
    switch( static_cast< SyncMode >( mode ) ) {
       case SyncMode::complete: return endTransfer();
       case SyncMode::present:
-         if( isUnderWay ) transfer_->isMounted = true;
+         if( isUnderWay ) transfer().isMounted = true;
          report( demuxer.onEntity );
          if( !isUnderWay && self_.entityId() ) report( demuxer.onComplete );
          return;
@@ -544,8 +546,8 @@ void Receiver::applySyncMode( In & in ) {
       case SyncMode::referred:
          // Of what has just been announced it is known already what an older copy holds.
          if( !isUnderWay ) beginTransfer( self_, true );
-         transfer_->isMounted = mode == static_cast< U32 >( SyncMode::mounted );
-         if( transfer_->isMounted ) report( demuxer.onEntity );
+         transfer().isMounted = mode == static_cast< U32 >( SyncMode::mounted );
+         if( transfer().isMounted ) report( demuxer.onEntity );
    }
 }
 

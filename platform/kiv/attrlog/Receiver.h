@@ -32,7 +32,7 @@ public:
       return transfer_ && transfer_->unnamed.contains( item );
    }
    // Null when no state is on its way.
-   Adapter * transferRoot() const { return transfer_ ? transfer_->root : nullptr; }
+   Adapter * transferRoot() const { return root_; }
    // Sets those constructor arguments that can be set as in what the peer has announced.
    void takeArguments( Entity const & announced );
 
@@ -57,7 +57,6 @@ private:
       std::string whole = {}; // the value, if it has come in several records
    };
    struct Transfer {
-      Adapter * root = nullptr; // none when only a collection is in transfer
       bool isMounted = false;
       std::vector< Ptr< Adapter > > below; // of a root: whose state comes with it
       std::set< Item > unnamed; // in no record yet: to be reset
@@ -110,7 +109,8 @@ private:
    AttributeId noReplyTo_ = 0; // the next record of that attribute
    Item const * applied_ = nullptr; // the change that is being applied,
    Echo echo_ = Echo::expected; // and whether the adapter has been notified of it
-   std::unique_ptr< Transfer > transfer_;
+   Adapter * root_ = nullptr; // whose transfer its state is part of
+   std::unique_ptr< Transfer > transfer_; // if this is a root, or has old state
    std::unique_ptr< std::map< Item, std::string > > pieces_; // of values that have come in part
 };
 

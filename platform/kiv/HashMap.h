@@ -103,6 +103,7 @@ public:
       Iterator( HashMap const * map, Node const * at ) {
          if( at == &map->end_ ) return;
          map_ = map;
+         __builtin_prefetch( at->next ); // it stands anywhere in memory
          version_ = map->version();
          at_ = at;
          key_ = static_cast< MemberNode const * >( at )->key;

@@ -314,7 +314,8 @@ bool Sender::pass() {
 
 // Once through all that is due: what changes behind this is due again.
 bool Sender::sendChanges() {
-   for( Place & p = flow_->next; p < self_.type().logged.size(); ++p ) {
+   std::size_t const end = self_.type().logged.size();
+   for( Place & p = flow_->next; p < end; ++p ) {
       if( !flow_->due[ p ] ) continue;
       flow_->due.reset( p );
       CollectionOut * c = collection( p );

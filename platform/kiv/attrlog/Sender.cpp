@@ -82,7 +82,7 @@ void Sender::sendBack( Item const & item ) {
 
 void Sender::repeat() {
    if( !self_.standing().isCopy() ) markState( false );
-   for( auto const & [ item, written ] : written_ )
+   for( auto const & [ item, written ] : *written_ )
       if( out().isUnread( written.change ) ) markDue( item );
    schedule().add( self_ );
 }
@@ -165,20 +165,20 @@ void Sender::wrote( Item const & item, bool isRemoval ) {
    self_.receiver().keep( item );
    U64 const record = out().records();
    if( !out().isUnread( record ) ) return;
-   Written & written = written_[ item ];
+   Written & written = ( *written_ )[ item ];
    written.change = record;
    if( isRemoval ) written.removal = record;
-   if( written_.size() < enoughWritten_ ) return;
-   std::erase_if( written_,
+   if( written_->size() < enoughWritten_ ) return;
+   std::erase_if( *written_,
                   [ & ]( auto const & w ) { return !out().isUnread( w.second.change ); } );
-   enoughWritten_ = 2 * written_.size() + 8;
+   enoughWritten_ = 2 * written_->size() + 8;
 }
 
 bool Sender::isNewer( Item const & item ) const {
    if( !self_.standing().isCopy() ) return false;
-   if( auto w = written_.find( item ); w != written_.end() && out().isUnread( w->second.change ) )
+   if( auto w = written_->find( item ); w != written_->end() && out().isUnread( w->second.change ) )
       return true;
-   if( awaits_.contains( item ) ) return true;
+   if( awaits_->contains( item ) ) return true;
    if( !item.key ) return isMarked( item.place );
    CollectionOut const * c = collection( item.place );
    if( !c ) return false;
@@ -189,7 +189,7 @@ bool Sender::isNewer( Item const & item ) const {
 
 bool Sender::hasRemoved( Item const & item ) const {
    if( !self_.standing().isCopy() ) return false;
-   if( auto w = written_.find( item ); w != written_.end() && out().isUnread( w->second.removal ) )
+   if( auto w = written_->find( item ); w != written_->end() && out().isUnread( w->second.removal ) )
       return true;
    CollectionOut const * c = collection( item.place );
    if( !c ) return false;
@@ -202,15 +202,16 @@ bool Sender::hasRemoved( Item const & item ) const {
 
 void Sender::await( Item const & item, Sender & other ) {
    stopWaiting( item );
-   awaits_[ item ] = &other;
-   other.awaitedBy_.insert( { this, item } );
+   ( *awaits_ )[ item ] = &other;
+   other.awaitedBy_->insert( { this, item } );
 }
 
 void Sender::stopWaiting( Item const & item ) {
-   auto found = awaits_.find( item );
-   if( found == awaits_.end() ) return;
-   found->second->awaitedBy_.erase( { this, item } );
-   awaits_.erase( found );
+   if( awaits_.empty() ) return;
+   auto found = awaits_->find( item );
+   if( found == awaits_->end() ) return;
+   found->second->awaitedBy_->erase( { this, item } );
+   awaits_->erase( found );
 }
 
 void Sender::appeared() {
@@ -221,8 +222,9 @@ void Sender::appeared() {
       offer_ = Offer::none;
       if( isMounted_ ) offer( true );
    }
-   for( auto const & [ sender, item ] : std::exchange( awaitedBy_, {} ) ) {
-      sender->awaits_.erase( item );
+   auto const waiting = std::exchange( awaitedBy_, {} );
+   for( auto const & [ sender, item ] : *waiting ) {
+      sender->awaits_->erase( item );
       sender->markDue( item );
       if( isInTransfer() || self_.entityId() & ofPeer ) sender->joinTransfers();
    }
@@ -230,17 +232,18 @@ void Sender::appeared() {
 
 void Sender::clear() {
    flow_.reset();
-   written_.clear();
+   written_ = {};
    offer_ = Offer::none;
    isMounted_ = false;
    passesInTransfer_ = 0;
-   while( !awaits_.empty() ) stopWaiting( Item( awaits_.begin()->first ) );
+   while( !awaits_.empty() ) stopWaiting( Item( awaits_->begin()->first ) );
 }
 
 void Sender::end() {
    clear();
-   for( auto const & [ sender, item ] : std::exchange( awaitedBy_, {} ) )
-      sender->awaits_.erase( item );
+   auto const waiting = std::exchange( awaitedBy_, {} );
+   for( auto const & [ sender, item ] : *waiting )
+      sender->awaits_->erase( item );
 }
 
 void Sender::eachReference(
@@ -381,7 +384,7 @@ bool Sender::endTransfer() {
    if( self_.isMuted() || !self_.entityId() ) return true;
    if( !prepare() ) return false;
    // The peer keeps what it has where something is still to come.
-   for( auto const & [ item, other ] : awaits_ ) writeLater( item );
+   for( auto const & [ item, other ] : *awaits_ ) writeLater( item );
    if( flow_ )
       for( auto & [ p, collection ] : flow_->collections )
          if( collection.transfer == CollectionOut::passed ) commit( p, collection );
@@ -427,7 +430,7 @@ template< class F > Sender::Sent Sender::write( AttributeId id, F payload, U32 a
 }
 
 Sender::Sent Sender::send( Item const & item ) {
-   if( !awaits_.empty() ) stopWaiting( item );
+   stopWaiting( item );
    if( !prepare() ) return Sent::noRoom;
    Attribute const & a = attribute( item.place );
    if( a.holds == Holds::value ) return sendValue( item );

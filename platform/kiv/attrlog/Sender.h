@@ -25,6 +25,20 @@ struct Item {
    auto operator<=>( Item const & ) const = default;
 };
 
+// A container that is mostly empty, and has the size of a pointer then.
+template< class C > class Seldom {
+public:
+   bool empty() const { return !all_ || all_->empty(); }
+   C & operator*() { return all_ ? *all_ : *( all_ = std::make_unique< C >() ); }
+   C const & operator*() const { return all_ ? *all_ : none; }
+   C * operator->() { return &**this; }
+   C const * operator->() const { return &**this; }
+
+private:
+   inline static C const none;
+   std::unique_ptr< C > all_;
+};
+
 class Sender {
 public:
    explicit Sender( Adapter & adapter ) : self_( adapter ) {}
@@ -170,10 +184,10 @@ private:
    bool isMounted_ = false;
    U8 passesInTransfer_ = 0; // how many of the next ones
    std::unique_ptr< Flow > flow_; // while something is due
-   std::map< Item, Written > written_; // of a copy, at least while the peer may not have read it
+   Seldom< std::map< Item, Written > > written_; // of a copy, at least while the peer may not have read it
    std::size_t enoughWritten_ = 8;
-   std::map< Item, Sender * > awaits_;
-   std::set< std::pair< Sender *, Item > > awaitedBy_;
+   Seldom< std::map< Item, Sender * > > awaits_;
+   Seldom< std::set< std::pair< Sender *, Item > > > awaitedBy_;
 };
 
 } // namespace Kiv::NboAttrLog

@@ -102,7 +102,7 @@ public:
    void reset();
    // The entity has ended, or the connection has.
    void detach();
-   std::size_t placeInRoster = 0; // only the roster uses it
+   U32 placeInRoster = 0; // only the roster uses it
 
 private:
    void changed( Entity &, Attribute const &, void const * key ) override;

@@ -106,9 +106,9 @@ private:
    Adapter & self_;
    bool isBaseOnly_ = false;
    bool isActive_ = false;
+   Echo echo_ = Echo::expected; // whether the adapter has been notified of what is applied
    AttributeId noReplyTo_ = 0; // the next record of that attribute
-   Item const * applied_ = nullptr; // the change that is being applied,
-   Echo echo_ = Echo::expected; // and whether the adapter has been notified of it
+   Item const * applied_ = nullptr; // the change that is being applied
    Adapter * root_ = nullptr; // whose transfer its state is part of
    std::unique_ptr< Transfer > transfer_; // if this is a root, or has old state
    std::unique_ptr< std::map< Item, std::string > > pieces_; // of values that have come in part

@@ -39,10 +39,10 @@ void Sender::changed( Item const & item ) {
 }
 
 void Sender::markDue( Item const & item, bool hasChanged ) {
-   if( item.place != wholeEntity ) flow().due.set( item.place );
+   if( item.place != wholeEntity ) due_.set( item.place );
    if( item.key ) {
       Members const & members = this->members( item.place );
-      CollectionOut & c = flow().collections[ item.place ];
+      CollectionOut & c = ( *collections_ )[ item.place ];
       auto [ change, isFirst ] = c.changes.try_emplace( item.key );
       // A single child is replaced at once. But a second change may lead to one like that before.
       bool isAnother = hasChanged && !isFirst && attribute( item.place ).holds == Holds::child;
@@ -87,15 +87,9 @@ void Sender::repeat() {
    schedule().add( self_ );
 }
 
-Sender::Flow & Sender::flow() {
-   if( !flow_ ) flow_ = std::make_unique< Flow >();
-   return *flow_;
-}
-
-Sender::CollectionOut * Sender::collection( Place p ) const {
-   if( !flow_ ) return nullptr;
-   auto c = flow_->collections.find( p );
-   return c != flow_->collections.end() ? &c->second : nullptr;
+Sender::CollectionOut const * Sender::collection( Place p ) const {
+   auto c = collections_->find( p );
+   return c != collections_->end() ? &c->second : nullptr;
 }
 
 // --- the whole state
@@ -124,13 +118,14 @@ void Sender::joinTransfers() {
 void Sender::markState( bool whole ) {
    Entity const & entity = self_.entity();
    Ptr< Entity > fresh = Roster::asNew( entity );
-   for( Place p = 0; p < self_.type().logged.size(); ++p ) {
-      Attribute const & a = attribute( p );
+   std::span const logged = self_.type().logged;
+   for( Place p = 0; p < logged.size(); ++p ) {
+      Attribute const & a = *logged[ p ];
       if( !a.isCollection() ) {
-         if( !a.same( entity, *fresh ) ) flow().due.set( p );
+         if( !a.same( entity, *fresh ) ) due_.set( p );
       } else if( whole || entity.members( a ).size() || fresh->members( a ).size() ) {
-         flow().due.set( p );
-         CollectionOut & c = flow().collections[ p ];
+         due_.set( p );
+         CollectionOut & c = ( *collections_ )[ p ];
          c.isNew = !whole && ( !c.transfer || c.isNew );
          c.transfer = c.isNew ? CollectionOut::open : CollectionOut::due;
          c.last = {};
@@ -140,7 +135,7 @@ void Sender::markState( bool whole ) {
       }
    }
    for( Attribute const * a : self_.type().madeFrom ) // the peer may have others
-      if( a->isLogged ) flow().due.set( self_.type().place( a->id ) );
+      if( a->isLogged ) due_.set( self_.type().place( a->id ) );
 }
 
 void Sender::announced( EntityId id, Sender const & owner ) {
@@ -152,7 +147,7 @@ void Sender::announced( EntityId id, Sender const & owner ) {
    for( Attribute const * a : self_.type().madeFrom ) {
       if( !a->isLogged || a->reference || id & ofPeer ) continue;
       Item const item{ self_.type().place( a->id ), {} };
-      if( flow_ ) flow_->due.reset( item.place );
+      due_.reset( item.place );
       wrote( item );
    }
    if( !pass() || hasChanges() ) schedule().add( self_ );
@@ -231,7 +226,9 @@ void Sender::appeared() {
 }
 
 void Sender::clear() {
-   flow_.reset();
+   due_.reset();
+   next_ = 0;
+   collections_ = {};
    written_ = {};
    offer_ = Offer::none;
    isMounted_ = false;
@@ -308,7 +305,7 @@ bool Sender::pass() {
       offer_ = Offer::open;
       markState( true );
    }
-   if( flow_ && !sendChanges() ) return false;
+   if( hasChanges() && !sendChanges() ) return false;
    tidy();
    passesInTransfer_ = hasChanges() && passesInTransfer_ ? passesInTransfer_ - 1 : 0;
    if( offer_ == Offer::open ) schedule().endTransferLater( self_ );
@@ -318,16 +315,16 @@ bool Sender::pass() {
 // Once through all that is due: what changes behind this is due again.
 bool Sender::sendChanges() {
    std::size_t const end = self_.type().logged.size();
-   for( Place & p = flow_->next; p < end; ++p ) {
-      if( !flow_->due[ p ] ) continue;
-      flow_->due.reset( p );
+   for( Place & p = next_; p < end; ++p ) {
+      if( !due_[ p ] ) continue;
+      due_.reset( p );
       CollectionOut * c = collection( p );
       Sent s = c ? sendCollection( p, *c ) : send( { p, {} } );
       if( s != Sent::noRoom ) continue;
-      flow_->due.set( p );
+      due_.set( p );
       return false;
    }
-   flow_->next = 0;
+   next_ = 0;
    return true;
 }
 
@@ -343,7 +340,7 @@ Sender::Sent Sender::sendCollection( Place p, CollectionOut & c ) {
       c.last = std::move( key );
    }
    c.last = {};
-   if( !c.changes.empty() ) flow_->due.set( p );
+   if( !c.changes.empty() ) due_.set( p );
    if( c.transfer == CollectionOut::open )
       c.transfer = c.isNew ? CollectionOut::none : CollectionOut::passed;
    if( c.transfer != CollectionOut::passed ) return Sent::written;
@@ -385,9 +382,8 @@ bool Sender::endTransfer() {
    if( !prepare() ) return false;
    // The peer keeps what it has where something is still to come.
    for( auto const & [ item, other ] : *awaits_ ) writeLater( item );
-   if( flow_ )
-      for( auto & [ p, collection ] : flow_->collections )
-         if( collection.transfer == CollectionOut::passed ) commit( p, collection );
+   for( auto & [ p, collection ] : *collections_ )
+      if( collection.transfer == CollectionOut::passed ) commit( p, collection );
    tidy();
    if( offer_ == Offer::open ) {
       writeSyncMode( SyncMode::complete );
@@ -397,13 +393,12 @@ bool Sender::endTransfer() {
 }
 
 void Sender::tidy() {
-   if( !flow_ ) return;
-   std::erase_if( flow_->collections, [ this ]( auto const & c ) {
+   if( collections_.empty() ) return;
+   std::erase_if( *collections_, [ this ]( auto const & c ) {
       bool isDone = !c.second.transfer && c.second.changes.empty();
-      if( isDone ) flow_->due.reset( c.first );
+      if( isDone ) due_.reset( c.first );
       return isDone;
    } );
-   if( flow_->collections.empty() && flow_->due.none() ) flow_.reset();
 }
 
 // --- records

@@ -73,9 +73,11 @@ public:
    // --- turns
 
    // Whether something is to be sent as soon as there is room.
-   bool isDue() const { return flow_ || offer_ != Offer::none; }
+   bool isDue() const {
+      return hasChanges() || !collections_.empty() || offer_ != Offer::none;
+   }
    // Whether something has become due behind the last pass.
-   bool hasChanges() const { return flow_ && flow_->due.any(); }
+   bool hasChanges() const { return due_.any(); }
    // Sends what is due, once through; false when there is no room for the rest.
    bool pass();
    // Whether the next pass belongs to the transfers under way: they end after it.
@@ -130,11 +132,6 @@ private:
       LogKey last; // where the pass stands
       std::map< LogKey, bool > changes; // whether the peer has to remove its member first
    };
-   struct Flow {
-      std::bitset< KivType::maxLogged > due;
-      Place next = 0; // where the pass stands
-      std::map< Place, CollectionOut > collections;
-   };
    // The numbers of the last records about an item.
    struct Written {
       U64 change = 0, removal = 0;
@@ -146,10 +143,12 @@ private:
    Attribute const & attribute( Place ) const;
    Members const & members( Place ) const;
 
-   Flow & flow();
-   CollectionOut * collection( Place ) const;
+   CollectionOut const * collection( Place ) const; // null if nothing of it is due
+   CollectionOut * collection( Place p ) {
+      return const_cast< CollectionOut * >( std::as_const( *this ).collection( p ) );
+   }
    void tidy();
-   bool isMarked( Place p ) const { return flow_ && flow_->due[ p ]; }
+   bool isMarked( Place p ) const { return due_[ p ]; }
    void markState( bool whole );
    void joinTransfers();
 
@@ -183,7 +182,9 @@ private:
    Offer offer_ = Offer::none;
    bool isMounted_ = false;
    U8 passesInTransfer_ = 0; // how many of the next ones
-   std::unique_ptr< Flow > flow_; // while something is due
+   Place next_ = 0; // where the pass stands
+   std::bitset< KivType::maxLogged > due_;
+   Seldom< std::map< Place, CollectionOut > > collections_; // of which something is due
    Seldom< std::map< Item, Written > > written_; // of a copy, at least while the peer may not have read it
    std::size_t enoughWritten_ = 8;
    Seldom< std::map< Item, Sender * > > awaits_;

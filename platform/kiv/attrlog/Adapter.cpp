@@ -61,9 +61,12 @@ void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool reject ) 
 
 void Adapter::changed( Entity &, Attribute const & attribute, void const * key ) {
    if( standing_.state == Standing::absent || !attribute.isLogged || flags_ & ignoring ) return;
-   Item item{ type_.place( attribute.id ), {} };
-   if( attribute.isCollection() ) item.key = entity_.members( attribute ).logKey( key );
-   if( !receiver_.isEcho( item ) ) sender_.changed( item );
+   LogKey logKey;
+   if( attribute.isCollection() ) logKey = entity_.members( attribute ).logKey( key );
+   if( receiver_.isEcho( attribute, logKey ) ) return;
+   Item const item{ type_.place( attribute.id ), std::move( logKey ) };
+   receiver_.keep( item );
+   sender_.changed( item );
 }
 
 // A removed member may still be referred to: muting its former owner must not mute it.

@@ -186,15 +186,14 @@ void Receiver::applying( Item const & item, Arrival const * arrival, F change ) 
       self_.sender().sendBack( item );
 }
 
-bool Receiver::isEcho( Item const & item ) {
-   if( applied_ && *applied_ == item ) {
+bool Receiver::isEcho( Attribute const & a, LogKey const & key ) {
+   if( applied_ && attribute( applied_->place ).id == a.id && applied_->key == key ) {
       if( echo_ == Echo::expected ) {
          echo_ = Echo::notified;
          return true;
       }
       echo_ = Echo::changedAgain;
    }
-   keep( item );
    return false;
 }
 
@@ -285,8 +284,8 @@ void Receiver::erase( Item const & item, Arrival const & arrival ) {
 void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    Attribute const & a = attribute( p );
    In key = arrival.in; // the constructor arguments begin with it
-   Item const item{ p, members( p ).readKey( key ) };
    Ptr< Entity > const announced = a.type->create( arrival.in );
+   Item const item{ p, announced ? members( p ).keyOf( *announced ) : members( p ).readKey( key ) };
    passKey( arrival.in, arrival.behindKey );
    EntityId const id = readId( arrival.in );
    arrival.in.needEnd();
@@ -304,11 +303,11 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    }
 
    Ptr< Entity > const known = roster().isNew( id ) ? announced : roster().entity( id );
-   bool isPossible = !known || ( &known->info() == &announced->info() &&
+   bool isPossible = !known || known == announced || ( &known->info() == &announced->info() &&
                                  members( p ).keyOf( *known ) == item.key );
    if( !isPossible ) throw AttrLogEntityException( "Entity is the wrong type" );
    // The end that offers a member goes by its own identifier, if it has one for the same.
-   if( known && self_.standing().isCopy() &&
+   if( known && known != announced && self_.standing().isCopy() &&
        roster().adapterOf( *known ).standing().secondId == id )
       roster().separate( *known );
    insertMember( item, id, known, arrival );
@@ -451,7 +450,8 @@ void Receiver::sweepAll( std::vector< Ptr< Adapter > > const & all ) {
    for( Ptr< Adapter > const & adapter : all ) {
       Receiver & r = adapter->receiver();
       if( r.transferRoot() != &self_ ) continue;
-      if( adapter->entityId() && self_.out()->demuxer() ) r.sweep( 0, KivType::maxLogged );
+      if( r.transfer_ && adapter->entityId() && self_.out()->demuxer() )
+         r.sweep( 0, KivType::maxLogged );
       r.transfer_.reset();
       r.root_ = nullptr;
    }

@@ -14,7 +14,7 @@ public:
    // Applies a record. With "reject", does not, but sends what the entity holds.
    void handle( AttributeId, In &, bool reject );
    // Of a change here: whether it is the one that is being applied, and is not sent back.
-   bool isEcho( Item const & );
+   bool isEcho( Attribute const &, LogKey const & );
    // The peer's entity is of a type that is unknown here; this one is of a base.
    void isBaseOnlyIs( bool on ) { isBaseOnly_ = on; }
 

@@ -431,9 +431,9 @@ Sender::Sent Sender::send( Item const & item ) {
    if( a.holds == Holds::value ) return sendValue( item );
    if( a.holds == Holds::reference ) return sendReference( item, a.reference( self_.entity() ) );
    Members const & members = this->members( item.place );
-   if( !members.has( item.key ) ) return sendRemoval( item );
-   if( a.holds == Holds::values ) return sendValue( item );
+   if( a.holds == Holds::values && members.has( item.key ) ) return sendValue( item );
    Entity * member = members.entityAt( item.key );
+   if( !member ) return sendRemoval( item );
    return a.owns() ? sendOwned( item, *member ) : sendReference( item, member );
 }
 

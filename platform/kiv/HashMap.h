@@ -102,8 +102,8 @@ public:
       friend class HashMap;
       Iterator( HashMap const * map, Node const * at ) {
          if( at == &map->end_ ) return;
+         __builtin_prefetch( at->next ); // it stands anywhere in memory, and is needed soon
          map_ = map;
-         __builtin_prefetch( at->next ); // it stands anywhere in memory
          version_ = map->version();
          at_ = at;
          key_ = static_cast< MemberNode const * >( at )->key;

@@ -303,8 +303,9 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    }
 
    Ptr< Entity > const known = roster().isNew( id ) ? announced : roster().entity( id );
-   bool isPossible = !known || known == announced || ( &known->info() == &announced->info() &&
-                                 members( p ).keyOf( *known ) == item.key );
+   bool isPossible =
+      !known || known == announced ||
+      ( &known->info() == &announced->info() && members( p ).keyOf( *known ) == item.key );
    if( !isPossible ) throw AttrLogEntityException( "Entity is the wrong type" );
    // The end that offers a member goes by its own identifier, if it has one for the same.
    if( known && known != announced && self_.standing().isCopy() &&

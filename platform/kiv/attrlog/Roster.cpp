@@ -12,13 +12,13 @@ bool Roster::canBeSent( Entity const & entity ) {
 
 Adapter * Roster::find( EntityId id ) const {
    auto block = blocks_.find( id & ~inBlock );
-   return block != blocks_.end() ? block->second[ ( id & inBlock ) / idStep ] : nullptr;
+   return block != blocks_.end() ? block->second[ placeInBlock( id ) ] : nullptr;
 }
 
 bool Roster::erase( EntityId id ) {
    if( !find( id ) ) return false;
    auto block = blocks_.find( id & ~inBlock );
-   block->second[ ( id & inBlock ) / idStep ] = nullptr;
+   block->second[ placeInBlock( id ) ] = nullptr;
    if( block->second == Block() ) blocks_.erase( block );
    return true;
 }
@@ -71,7 +71,7 @@ std::pair< Adapter *, Item > Roster::membership( Entity const & entity ) const {
 }
 
 void Roster::bind( Adapter & adapter, EntityId id, Standing::State state ) {
-   blocks_[ id & ~inBlock ][ ( id & inBlock ) / idStep ] = &adapter;
+   blocks_[ id & ~inBlock ][ placeInBlock( id ) ] = &adapter;
    ( id & ofPeer ? nextOfPeer_ : nextId_ ) += idStep;
    Standing standing = adapter.standing();
    if( !standing.id ) {
@@ -130,8 +130,8 @@ void Roster::end( Adapter & adapter ) {
    if( !adapter.entityId() && adapter.sender().isMounted() )
       trace( 0, "mount", adapter.entity().fullName(),
              " has ended before it was offered: nobody holds it" );
-   std::size_t const place = all_.back()->placeInRoster = adapter.placeInRoster;
-   std::swap( all_[ place ], all_.back() );
+   all_.back()->placeInRoster = adapter.placeInRoster; // the last one takes its place
+   std::swap( all_[ adapter.placeInRoster ], all_.back() );
    all_.pop_back();
    moved_.erase( &adapter.entity() );
    dropIds( adapter );
@@ -198,7 +198,8 @@ void Roster::followReferences() {
    if( moved_.empty() ) return;
    auto const moved = std::exchange( moved_, {} );
    std::vector< Ptr< Adapter > > madeFromAnother;
-   for( Ptr< Adapter > const & adapter : all_ ) {
+   for( std::size_t i = 0; i < all_.size(); ++i ) { // getters may add to them
+      Ptr< Adapter > const adapter = all_[ i ];
       if( !adapter->entityId() ) continue;
       Sender & sender = adapter->sender();
       Receiver const & receiver = adapter->receiver();

@@ -86,9 +86,11 @@ private:
    void reset( Adapter & );
    void renew( Adapter & );
 
-   // Adapters by identifier. These are given in order, so neighbours stand together.
+   // Adapters by identifier: 64 that follow each other stand together, as their records do. These
+   // bits say where in the block.
    static constexpr EntityId inBlock = 63 * idStep;
-   using Block = std::array< Adapter *, inBlock / idStep + 1 >;
+   using Block = std::array< Adapter *, 64 >;
+   static std::size_t placeInBlock( EntityId id ) { return ( id & inBlock ) / idStep; }
    Adapter * find( EntityId ) const;
    bool erase( EntityId ); // whether there was one
 

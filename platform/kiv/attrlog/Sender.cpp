@@ -60,7 +60,7 @@ void Sender::markDue( Item const & item, bool hasChanged ) {
 }
 
 void Sender::markKnown( Item const & item ) {
-   CollectionOut * c = collection( item.place );
+   CollectionOut * c = collections_.at( item.place );
    if( !c ) return;
    auto change = c->changes.find( item.key );
    if( change == c->changes.end() ) return;
@@ -82,14 +82,9 @@ void Sender::sendBack( Item const & item ) {
 
 void Sender::repeat() {
    if( !self_.standing().isCopy() ) markState( false );
-   for( auto const & [ item, written ] : *written_ )
+   for( auto const & [ item, written ] : *std::as_const( written_ ) )
       if( out().isUnread( written.change ) ) markDue( item );
    schedule().add( self_ );
-}
-
-Sender::CollectionOut const * Sender::collection( Place p ) const {
-   auto c = collections_->find( p );
-   return c != collections_->end() ? &c->second : nullptr;
 }
 
 // --- the whole state
@@ -171,11 +166,10 @@ void Sender::wrote( Item const & item, bool isRemoval ) {
 
 bool Sender::isNewer( Item const & item ) const {
    if( !self_.standing().isCopy() ) return false;
-   if( auto w = written_->find( item ); w != written_->end() && out().isUnread( w->second.change ) )
-      return true;
-   if( awaits_->contains( item ) ) return true;
+   if( auto w = written_.at( item ); w && out().isUnread( w->change ) ) return true;
+   if( awaits_.at( item ) ) return true;
    if( !item.key ) return isMarked( item.place );
-   CollectionOut const * c = collection( item.place );
+   CollectionOut const * c = collections_.at( item.place );
    if( !c ) return false;
    if( c->transfer == CollectionOut::due || c->changes.contains( item.key ) ) return true;
    bool isToCome = c->transfer == CollectionOut::open && item.key > c->last;
@@ -184,9 +178,8 @@ bool Sender::isNewer( Item const & item ) const {
 
 bool Sender::hasRemoved( Item const & item ) const {
    if( !self_.standing().isCopy() ) return false;
-   if( auto w = written_->find( item ); w != written_->end() && out().isUnread( w->second.removal ) )
-      return true;
-   CollectionOut const * c = collection( item.place );
+   if( auto w = written_.at( item ); w && out().isUnread( w->removal ) ) return true;
+   CollectionOut const * c = collections_.at( item.place );
    if( !c ) return false;
    auto change = c->changes.find( item.key );
    return change != c->changes.end() &&
@@ -202,11 +195,10 @@ void Sender::await( Item const & item, Sender & other ) {
 }
 
 void Sender::stopWaiting( Item const & item ) {
-   if( awaits_.empty() ) return;
-   auto found = awaits_->find( item );
-   if( found == awaits_->end() ) return;
-   found->second->awaitedBy_->erase( { this, item } );
-   awaits_->erase( found );
+   Sender ** other = awaits_.at( item );
+   if( !other ) return;
+   ( *other )->awaitedBy_->erase( { this, item } );
+   awaits_->erase( item );
 }
 
 void Sender::appeared() {
@@ -239,8 +231,7 @@ void Sender::clear() {
 void Sender::end() {
    clear();
    auto const waiting = std::exchange( awaitedBy_, {} );
-   for( auto const & [ sender, item ] : *waiting )
-      sender->awaits_->erase( item );
+   for( auto const & [ sender, item ] : *waiting ) sender->awaits_->erase( item );
 }
 
 void Sender::eachReference(
@@ -318,7 +309,7 @@ bool Sender::sendChanges() {
    for( Place & p = next_; p < end; ++p ) {
       if( !due_[ p ] ) continue;
       due_.reset( p );
-      CollectionOut * c = collection( p );
+      CollectionOut * c = collections_.at( p );
       Sent s = c ? sendCollection( p, *c ) : send( { p, {} } );
       if( s != Sent::noRoom ) continue;
       due_.set( p );
@@ -381,9 +372,10 @@ bool Sender::endTransfer() {
    if( self_.isMuted() || !self_.entityId() ) return true;
    if( !prepare() ) return false;
    // The peer keeps what it has where something is still to come.
-   for( auto const & [ item, other ] : *awaits_ ) writeLater( item );
-   for( auto & [ p, collection ] : *collections_ )
-      if( collection.transfer == CollectionOut::passed ) commit( p, collection );
+   for( auto const & [ item, other ] : *std::as_const( awaits_ ) ) writeLater( item );
+   if( !collections_.empty() )
+      for( auto & [ p, collection ] : *collections_ )
+         if( collection.transfer == CollectionOut::passed ) commit( p, collection );
    tidy();
    if( offer_ == Offer::open ) {
       writeSyncMode( SyncMode::complete );
@@ -425,7 +417,7 @@ template< class F > Sender::Sent Sender::write( AttributeId id, F payload, U32 a
 }
 
 Sender::Sent Sender::send( Item const & item ) {
-   stopWaiting( item );
+   if( !awaits_.empty() ) stopWaiting( item );
    if( !prepare() ) return Sent::noRoom;
    Attribute const & a = attribute( item.place );
    if( a.holds == Holds::value ) return sendValue( item );

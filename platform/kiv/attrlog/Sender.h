@@ -25,14 +25,20 @@ struct Item {
    auto operator<=>( Item const & ) const = default;
 };
 
-// A container that is mostly empty, and has the size of a pointer then.
+// A container that most adapters never need: made at the first write, it costs a pointer until
+// then.
 template< class C > class Seldom {
 public:
    bool empty() const { return !all_ || all_->empty(); }
    C & operator*() { return all_ ? *all_ : *( all_ = std::make_unique< C >() ); }
    C const & operator*() const { return all_ ? *all_ : none; }
    C * operator->() { return &**this; }
-   C const * operator->() const { return &**this; }
+   // Of a map: the value under the key, or null.
+   template< class M = C > typename M::mapped_type * at( typename M::key_type const & key ) const {
+      if( empty() ) return nullptr;
+      auto found = all_->find( key );
+      return found != all_->end() ? &found->second : nullptr;
+   }
 
 private:
    inline static C const none;
@@ -73,9 +79,7 @@ public:
    // --- turns
 
    // Whether something is to be sent as soon as there is room.
-   bool isDue() const {
-      return hasChanges() || !collections_.empty() || offer_ != Offer::none;
-   }
+   bool isDue() const { return hasChanges() || !collections_.empty() || offer_ != Offer::none; }
    // Whether something has become due behind the last pass.
    bool hasChanges() const { return due_.any(); }
    // Sends what is due, once through; false when there is no room for the rest.
@@ -143,10 +147,6 @@ private:
    Attribute const & attribute( Place ) const;
    Members const & members( Place ) const;
 
-   CollectionOut const * collection( Place ) const; // null if nothing of it is due
-   CollectionOut * collection( Place p ) {
-      return const_cast< CollectionOut * >( std::as_const( *this ).collection( p ) );
-   }
    void tidy();
    bool isMarked( Place p ) const { return due_[ p ]; }
    void markState( bool whole );
@@ -184,8 +184,9 @@ private:
    U8 passesInTransfer_ = 0; // how many of the next ones
    Place next_ = 0; // where the pass stands
    std::bitset< KivType::maxLogged > due_;
-   Seldom< std::map< Place, CollectionOut > > collections_; // of which something is due
-   Seldom< std::map< Item, Written > > written_; // of a copy, at least while the peer may not have read it
+   Seldom< std::map< Place, CollectionOut > > collections_; // with members that are due
+   // Of a copy, at least while the peer may not have read it.
+   Seldom< std::map< Item, Written > > written_;
    std::size_t enoughWritten_ = 8;
    Seldom< std::map< Item, Sender * > > awaits_;
    Seldom< std::set< std::pair< Sender *, Item > > > awaitedBy_;

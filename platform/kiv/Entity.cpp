@@ -117,7 +117,8 @@ template< class Tell >
    }
 }
 
-void Entity::notify( Attribute const & attribute, void const * key ) const {
+// Aligned, it is as fast wherever other code moves it: else up to 10% slower.
+[[gnu::aligned( 64 )]] void Entity::notify( Attribute const & attribute, void const * key ) const {
    if( observers_.empty() ) return;
    tellAll( attribute.id, [ & ]( auto & observer ) {
       observer.changed( const_cast< Entity & >( *this ), attribute, key );

@@ -138,18 +138,17 @@ template< auto getter > constexpr Attribute onLog( Attribute row ) {
    using M = MemberPointer< decltype( getter ) >;
    using T = typename M::Type;
    row.same = []( Entity const & a, Entity const & b ) {
-      return callOn< getter >( static_cast< PtrInterface const * >( &a ) ) ==
-             callOn< getter >( static_cast< PtrInterface const * >( &b ) );
+      return callOn< getter >( a ) == callOn< getter >( b );
    };
    if constexpr( isPtr< T > ) {
       row.holds = Holds::reference;
       row.reference = []( Entity const & self ) -> Entity * {
-         T referred = callOn< getter >( static_cast< PtrInterface const * >( &self ) );
+         T referred = callOn< getter >( self );
          return const_cast< Entity * >( static_cast< Entity const * >( referred.get() ) );
       };
    } else {
       row.encode = []( Entity const & self, NboAttrLog::Out & out ) {
-         T value = callOn< getter >( static_cast< PtrInterface const * >( &self ) );
+         T value = callOn< getter >( self );
          typeInfo< T >.write( out, &value );
       };
       row.fixedLength = fixedLengthOnLog< T >();
@@ -201,17 +200,15 @@ template< auto getter, auto setter, auto on > constexpr Attribute stored( Attrib
    row.isSetByReaders = std::is_const_v< typename MemberPointer< decltype( setter ) >::Class >;
    if constexpr( isPtr< T > ) {
       row.referenceIs = []( Entity & self, Entity * referred ) {
-         callOn< setter >( static_cast< PtrInterface * >( &self ),
-                           T( typedEntity< typename T::Pointee >( referred ) ) );
+         callOn< setter >( self, T( typedEntity< typename T::Pointee >( referred ) ) );
       };
    } else {
       row.apply = []( Entity & self, NboAttrLog::In & in ) {
          T value{};
          readTolerant( in, value );
          in.needEnd();
-         callOn< setter >( static_cast< PtrInterface * >( &self ), value );
-         return isHeld< T >( in, value,
-                             callOn< getter >( static_cast< PtrInterface * >( &self ) ) );
+         callOn< setter >( self, value );
+         return isHeld< T >( in, value, callOn< getter >( self ) );
       };
    }
    return row;

@@ -53,6 +53,10 @@ decltype( auto ) callOn( void const * self, A &&... arguments ) {
    if constexpr( std::is_void_v< Class > ) return function( std::forward< A >( arguments )... );
    else return ( objectAs< Class >( self ).*function )( std::forward< A >( arguments )... );
 }
+template< auto function, class... A >
+decltype( auto ) callOn( PtrInterface const & self, A &&... arguments ) {
+   return callOn< function >( &self, std::forward< A >( arguments )... );
+}
 
 // An attribute that can only be read: its value is what the function returns.
 template< auto getter > constexpr Attribute readOnly( Attribute::Kind kind ) {

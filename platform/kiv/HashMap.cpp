@@ -1,7 +1,5 @@
 #include <kiv/HashMap.h>
 
-#include <algorithm>
-
 namespace Kiv {
 
 HashOrder::Node * HashOrder::notBefore( U64 place ) const {

@@ -4,7 +4,7 @@
 
 #include <kiv/Builtin.h>
 
-#include <functional>
+#include <tuple>
 
 namespace Kiv {
 

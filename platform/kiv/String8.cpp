@@ -1,7 +1,6 @@
 #include <kiv/String8.h>
 
 #include <atomic>
-#include <cstdlib>
 #include <cstring>
 #include <new>
 #if __has_include( <sys/single_threaded.h> )

@@ -1,5 +1,8 @@
 // Registration: a module lists its types, and the registry takes everything about them from their
 // tables. The list is in order of registration, which is up to the module.
+//
+// The registry keeps pointers to the types for good: a library that declares any must not be
+// unloaded. Link it with -Wl,-z,nodelete.
 #pragma once
 
 #include <kiv/Value.h>

@@ -20,6 +20,7 @@ U16 number( IntfId id, bool fixed, U8 Indices::*which ) {
    return index ? GenericIntfId::part( id, index ) : 0;
 }
 
+// Each of port(), lane() and module() asks at its own first call.
 bool isFixedSystem() { return Cell::cellType() == "fixed"; }
 
 // A broken precondition is an error of the calling code and stops the process. A reflective call

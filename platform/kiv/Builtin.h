@@ -6,6 +6,7 @@
 
 namespace Kiv {
 
+// Programs get the descriptors of these types by this name.
 template< class T > struct Builtin {
    static KivType * _fwkType() { return typeOf< T >(); }
 };

@@ -33,6 +33,7 @@ bool readKeyName( TypeInfo const & type, std::string const & text, void * key ) 
 
 void throwNullReference( Attribute const & attribute ) {
    std::string name( attribute.name );
+   // tools search for this text as it is, with the quote at its end
    throwRangeException( "null _" + name + " parameter to mutator for " +
                         std::string( attribute.owner->name ) + "::" + name + " not allowed\"" );
 }

@@ -48,7 +48,8 @@
 //    Switch::Switch( Ostel::IntfId id ) : EntityType( id ), port_( *this, rows[ "port" ] ) {}
 //
 // An observer overrides onPort( Ostel::IntfId ). The model's types have operations without a key
-// beside it, as onPort(): these are never called.
+// beside it, onPort() and onPortkivImmediate(). These are never called, but they stay: observers in
+// programs name them.
 //
 // Where that is all that a type has, kiv/Directory.h does the most of it.
 #pragma once

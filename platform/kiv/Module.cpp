@@ -23,7 +23,7 @@ KivAttr::ArgumentText textOf( Argument const & a ) {
    return { a.name, a.typeName.empty() ? a.type->name : a.typeName };
 }
 
-// What follows from the rest of the declaration, on top of the kind.
+// What follows from the rest of the declaration, on top of the kind. Tools read these numbers, too.
 Attribute::Kind kindOf( TypeInfo const & owner, Attribute const & attribute ) {
    Attribute::Kind kind = attribute.kind;
    if( attribute.key ) kind.flags0 |= 0x1800000;

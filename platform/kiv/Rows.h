@@ -8,7 +8,8 @@
 
 namespace Kiv {
 
-// What the registry records of each kind of attribute.
+// What the registry records of each kind of attribute. Tools read these numbers, here and wherever
+// else a kind is given: they are fixed.
 namespace AttributeKind {
 inline constexpr Attribute::Kind field{ 0x220107, 0x400, 2 }; // of a value
 inline constexpr Attribute::Kind fixedField{ 0x220101, 0x40000400, 2 }; // set by the constructor

@@ -1,4 +1,5 @@
-// Finds the record of a counter, and reads and writes its values there.
+// Finds the record of a counter, and reads and writes its values there. Tools search for the trace
+// lines: their texts stay as they are, with "EthIntfCounteDir" and the signatures of functions.
 #include "CounterRecord.h"
 
 #include <EthIntf/CounterDirs.h>

@@ -65,7 +65,7 @@ String xcvrModeToStr( XcvrMode mode ) {
       case xge4: return "4x10G";
       case xlge: return "40G";
    }
-   assertionFailed( "false && \"unkown xcvrMode\"", __func__ );
+   assertionFailed( "false && \"unkown xcvrMode\"", __func__ ); // tools search for this spelling
 }
 
 XcvrModeConfig::XcvrModeConfig( XcvrType type )

@@ -524,8 +524,8 @@ private:
    }
 
    Ptr< M > child_;
-   std::vector< Ptr< M > >
-      spares_; // made but never the child; they leave their parent when this ends
+   // Made but never the child; they leave their parent when this ends.
+   std::vector< Ptr< M > > spares_;
 };
 
 } // namespace Kiv

@@ -184,31 +184,23 @@ void Demuxer::handleFrame( std::string_view bytes ) {
    Frame frame( bytes, this );
    // Whatever becomes of an announcement, records for its identifier follow.
    OnExit passOver{ [ & ] { roster_.passOver( frame.announced ); } };
+   In & in = frame.payload;
    if( frame.attribute == Control::ended )
-      return roster_.endedAtPeer( frame.id, !frame.payload.rest().empty() );
-   if( frame.id == orphanId && handleOwn( frame.attribute, frame.payload ) ) return;
+      return roster_.endedAtPeer( frame.id, !in.rest().empty() );
+   if( frame.id == orphanId && frame.attribute == Control::orphan ) return handleOrphan( in );
+   if( frame.id == orphanId && frame.attribute == Control::read ) {
+      U64 const records = in.nextU64();
+      in.needEnd();
+      return out_->readByPeerIs( records );
+   }
    if( Ptr adapter = roster_.adapter( frame.id ); adapter && adapter->notifier() ) {
       owesAcknowledgement_ |= !adapter->standing().isCopy();
-      adapter->handleAttrDeserialization( frame.attribute, frame.payload );
+      adapter->handleAttrDeserialization( frame.attribute, in );
       // The peer keeps a note of each change until then, so this must not wait for ever.
-      if( owesAcknowledgement_ && read_ - acknowledged_ > 1 << 12 ) writeAcknowledgement();
+      if( read_ - acknowledged_ > 1 << 12 ) acknowledge();
    } else if( !roster_.isPassedOver( frame.id ) ) {
       roster_.refuse( frame.announced ); // its owner has just ended here, and so has it
    }
-}
-
-// A record that is about no entity on the stream.
-bool Demuxer::handleOwn( AttributeId attribute, In & in ) {
-   if( attribute == Control::orphan ) {
-      handleOrphan( in );
-   } else if( attribute == Control::read ) {
-      U64 const records = in.nextU64();
-      in.needEnd();
-      out_->readByPeerIs( records );
-   } else {
-      return false;
-   }
-   return true;
 }
 
 void Demuxer::handleOrphan( In & in ) {

@@ -110,7 +110,6 @@ private:
    void close();
    void handleFrames();
    void handleFrame( std::string_view frame );
-   bool handleOwn( AttributeId, In & );
    void handleOrphan( In & );
    void writeAcknowledgement();
 

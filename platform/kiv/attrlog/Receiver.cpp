@@ -218,16 +218,15 @@ void Receiver::applyValue( Item const & item, Arrival & arrival ) {
 // False while more is to come. Of a value that came in several records, the whole is read from then
 // on.
 bool Receiver::isWhole( Item const & item, Arrival & arrival ) {
-   if( !arrival.isFull && !pieces_ ) return true;
-   if( !pieces_ ) pieces_ = std::make_unique< std::map< Item, std::string > >();
-   auto begun = pieces_->extract( item );
-   if( !arrival.isFull && !begun ) return true;
-   if( begun ) arrival.whole = std::move( begun.mapped() );
-   arrival.whole += arrival.in.rest();
+   if( !arrival.isFull && !pieces_.at( item ) ) return true;
+   std::string & value = ( *pieces_ )[ item ];
+   value += arrival.in.rest();
+   if( arrival.isFull && value.size() <= maxValue ) return false;
+   arrival.whole = std::move( value );
+   pieces_->erase( item );
    if( arrival.whole.size() > maxValue ) throw AttrLogRecordException( "a value that is too long" );
-   if( arrival.isFull ) ( *pieces_ )[ item ] = std::move( arrival.whole );
-   else arrival.in = In( arrival.whole, &self_.demuxer() );
-   return !arrival.isFull;
+   arrival.in = In( arrival.whole, &self_.demuxer() );
+   return true;
 }
 
 void Receiver::applyReference( Item const & where, Arrival & arrival ) {
@@ -440,7 +439,7 @@ std::vector< Item > Receiver::inherited( Place collection ) const {
 }
 
 void Receiver::clear() {
-   pieces_.reset();
+   pieces_ = {};
    noReplyTo_ = 0;
    root_ = nullptr;
    if( std::unique_ptr< Transfer > last = std::move( transfer_ ) ) sweepAll( last->below );
@@ -509,7 +508,7 @@ void Receiver::applyMarker( In & in ) {
    if( p == KivType::notLogged || marker > Marker::commit )
       throw AttrLogRecordException( "a transaction marker for no attribute" );
    needWritable();
-   if( marker == Marker::abort && pieces_ )
+   if( marker == Marker::abort && !pieces_.empty() )
       std::erase_if( *pieces_, [ & ]( auto const & piece ) { return piece.first.place == p; } );
    if( !attribute( p ).isCollection() ) return;
    if( marker == Marker::begin )

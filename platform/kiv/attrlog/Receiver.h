@@ -111,7 +111,7 @@ private:
    Item const * applied_ = nullptr; // the change that is being applied
    Adapter * root_ = nullptr; // whose transfer its state is part of
    std::unique_ptr< Transfer > transfer_; // if this is a root, or has old state
-   std::unique_ptr< std::map< Item, std::string > > pieces_; // of values that have come in part
+   Seldom< std::map< Item, std::string > > pieces_; // of values that have come in part
 };
 
 } // namespace Kiv::NboAttrLog

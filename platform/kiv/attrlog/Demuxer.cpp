@@ -35,7 +35,7 @@ Demuxer::~Demuxer() {
 
 // The peer has gone. The socket stays until handleReadable() returns that.
 void Demuxer::close() {
-   if( std::exchange( isClosed_, true ) ) return;
+   if( isClosed() ) return;
    out_->demuxerDel();
    schedule_.clear();
    roster_.clear();
@@ -45,7 +45,7 @@ void Demuxer::close() {
 
 Ptr< Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
    if( !entity ) throwNullValidPtr();
-   if( isClosed_ ) return {};
+   if( isClosed() ) return {};
    if( !Roster::canBeSent( *entity ) )
       throw AttrLogEntityException( "entities of type " + std::string( entity->info().name ) +
                                     " stay in their process: " +
@@ -66,20 +66,20 @@ void Demuxer::unmount( Ptr< Entity > const & entity ) {
 
 void Demuxer::takeUp( Ptr< Entity > const & copy ) {
    if( !copy ) throwNullValidPtr();
-   if( !isClosed_ ) roster_.expect( copy );
+   if( !isClosed() ) roster_.expect( copy );
 }
 
 // --- sending
 
 bool Demuxer::outputPending() const {
-   return !isClosed_ && !isBroken_ && ( out_->buffer().size() || !schedule_.isEmpty() );
+   return !isClosed() && !isBroken_ && ( out_->buffer().size() || !schedule_.isEmpty() );
 }
 
 void Demuxer::handleWritable() {
    if( out_->isInRecord() ) return; // called by a getter, or with a trace line
    Ptr< Demuxer > self = this;
    Buffer & buffer = out_->buffer();
-   while( !isClosed_ && !isBroken_ ) {
+   while( !isClosed() && !isBroken_ ) {
       roster_.followReferences();
       schedule_.run();
       if( !buffer.size() ) return;
@@ -115,7 +115,7 @@ bool Demuxer::handleReadable() {
    isReading_ = true;
    OnExit done{ [ this ] { isReading_ = false; } };
    // As much as a socket holds; a peer that never pauses does not keep the program here.
-   for( int chunks = 64; chunks-- && !isClosed_; ) {
+   for( int chunks = 64; chunks-- && !isClosed(); ) {
       constexpr std::size_t chunk = 1 << 16;
       std::size_t before = in_.size();
       ssize_t n = ::recv( socket_, in_.claim( chunk ), chunk, 0 );
@@ -127,8 +127,8 @@ bool Demuxer::handleReadable() {
       else close();
    }
    if( firstError_ ) std::rethrow_exception( std::exchange( firstError_, nullptr ) );
-   if( isClosed_ && socket_ >= 0 ) ::close( std::exchange( socket_, -1 ) );
-   return !isClosed_;
+   if( isClosed() && socket_ >= 0 ) ::close( std::exchange( socket_, -1 ) );
+   return !isClosed();
 }
 
 void Demuxer::handleFrames() {

@@ -108,6 +108,7 @@ private:
    };
 
    void close();
+   bool isClosed() const { return !out_->demuxer(); }
    void handleFrames();
    void handleFrame( std::string_view frame );
    void handleOrphan( In & );
@@ -123,7 +124,6 @@ private:
    U64 skip_ = 0; // what is still to come of an oversized frame
    bool isReading_ = false;
    bool isBroken_ = false; // nothing more can be sent
-   bool isClosed_ = false;
    std::exception_ptr firstError_;
    U32 unknownEnums_ = 0;
 

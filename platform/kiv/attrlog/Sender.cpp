@@ -145,7 +145,7 @@ void Sender::announced( EntityId id, Sender const & owner ) {
       due_.reset( item.place );
       wrote( item );
    }
-   if( !pass() || hasChanges() ) schedule().add( self_ );
+   if( !pass() ) schedule().add( self_ );
 }
 
 // --- what the peer has not read yet

@@ -99,11 +99,6 @@ void Adapter::confirm( Item const & item ) const {
    }
 }
 
-void Adapter::reset() {
-   sender_.clear();
-   receiver_.clear();
-}
-
 void Adapter::detach() {
    sender_.end();
    receiver_.clear();

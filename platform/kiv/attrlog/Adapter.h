@@ -98,8 +98,6 @@ public:
    // The peer has sent what the entity has already. No observer is called, so this notes the value
    // as current for other streams on which older state is on its way.
    void confirm( NboAttrLog::Item const & ) const;
-   // The entity has left the stream.
-   void reset();
    // The entity has ended, or the connection has.
    void detach();
    U32 placeInRoster = 0; // only the roster uses it

@@ -147,7 +147,8 @@ void Roster::dropIds( Adapter & adapter ) {
 
 void Roster::reset( Adapter & adapter ) {
    adapter.standingIs( {} );
-   adapter.reset();
+   adapter.sender().clear();
+   adapter.receiver().clear();
    if( adapter.sender().isAwaited() ) demuxer_.schedule().announceLater( adapter );
 }
 

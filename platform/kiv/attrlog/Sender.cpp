@@ -90,15 +90,14 @@ void Sender::repeat() {
 // --- the whole state
 
 void Sender::offer( bool mounted ) {
-   if( self_.entityId() && mounted ) { // only the call of onEntity is due
-      isMounted_ = true;
-      if( offer_ == Offer::due ) return;
-      return schedule().notice( self_.entityId(), Control::syncMode,
-                                static_cast< U32 >( SyncMode::present ) );
-   }
    isMounted_ = mounted;
-   offer_ = Offer::due;
-   joinTransfers();
+   if( !self_.entityId() ) {
+      offer_ = Offer::due;
+      joinTransfers();
+   } else if( offer_ != Offer::due ) { // only the call of onEntity is due
+      schedule().notice( self_.entityId(), Control::syncMode,
+                         static_cast< U32 >( SyncMode::present ) );
+   }
 }
 
 // What is due now belongs to the transfers under way. A pass that has begun may be behind it.

@@ -32,7 +32,7 @@ void Sender::changed( Item const & item ) {
       self_.receiver().ask( item );
       throw ReadOnlyException( std::string( a.name ) + " is read-only on this stream" );
    }
-   bool mustWait = !self_.entityId() || isMarked( item.place ) || self_.isMuted() ||
+   bool mustWait = !self_.entityId() || due_[ item.place ] || self_.isMuted() ||
                    self_.flags() & Adapter::queueAlways ||
                    !( self_.flags() & Adapter::onDemand || schedule().isIdle() );
    if( mustWait || send( item ) == Sent::noRoom ) markDue( item, true );
@@ -73,7 +73,7 @@ void Sender::markKnown( Item const & item ) {
 
 void Sender::sendBack( Item const & item ) {
    AttributeId id = attribute( item.place ).id;
-   bool mustWait = isMarked( item.place ) || self_.isMuted();
+   bool mustWait = due_[ item.place ] || self_.isMuted();
    if( mustWait || !prepare() ||
        write( Control::noReply, [ & ] { NboAttrLog::write( out(), id ); } ) != Sent::written ||
        send( item ) == Sent::noRoom )
@@ -167,7 +167,7 @@ bool Sender::isNewer( Item const & item ) const {
    if( !self_.standing().isCopy() ) return false;
    if( auto w = written_.at( item ); w && out().isUnread( w->change ) ) return true;
    if( awaits_.at( item ) ) return true;
-   if( !item.key ) return isMarked( item.place );
+   if( !item.key ) return due_[ item.place ];
    CollectionOut const * c = collections_.at( item.place );
    if( !c ) return false;
    if( c->transfer == CollectionOut::due || c->changes.contains( item.key ) ) return true;

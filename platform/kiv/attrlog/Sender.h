@@ -148,7 +148,6 @@ private:
    Members const & members( Place ) const;
 
    void tidy();
-   bool isMarked( Place p ) const { return due_[ p ]; }
    void markState( bool whole );
    void joinTransfers();
 

@@ -125,7 +125,7 @@ void Sender::markState( bool whole ) {
          c.last = {};
          Members const & first = fresh->members( a );
          for( LogKey key = first.after( {} ); key; key = first.after( key ) )
-            if( !entity.members( a ).has( key ) ) c.changes[ key ];
+            if( !entity.members( a ).has( key ) ) c.changes[ key ] = true;
       }
    }
    for( Attribute const * a : self_.type().madeFrom ) // the peer may have others
@@ -181,8 +181,7 @@ bool Sender::hasRemoved( Item const & item ) const {
    CollectionOut const * c = collections_.at( item.place );
    if( !c ) return false;
    auto change = c->changes.find( item.key );
-   return change != c->changes.end() &&
-          ( change->second || !members( item.place ).has( item.key ) );
+   return change != c->changes.end() && change->second;
 }
 
 // --- entities that records must name

@@ -513,9 +513,7 @@ void Receiver::applyMarker( In & in ) {
    if( !attribute( p ).isCollection() ) return;
    if( marker == Marker::begin )
       for( Item & item : inherited( p ) ) transfer().unnamed.insert( std::move( item ) );
-   if( marker != Marker::commit ) return;
-   sweep( p, p );
-   if( transfer_ && !root_ && transfer_->unnamed.empty() ) transfer_.reset();
+   if( marker == Marker::commit ) sweep( p, p );
 }
 
 // What the program's function throws keeps nothing else back. This calls a copy: the function may

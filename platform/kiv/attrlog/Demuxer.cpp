@@ -53,8 +53,9 @@ Ptr< Adapter > Demuxer::mount( Ptr< Entity > const & entity ) {
                                                                     : "mount what they hold" ) );
    Adapter & adapter = roster_.adapterOf( *entity );
    // What is not on the stream comes with its owner, if that is there.
-   bool comesAnyway = adapter.entityId() ? roster_.ownerOf( *entity ) || adapter.standing().isCopy()
-                                         : adapter.sender().comesWithOwner();
+   bool comesAnyway = adapter.entityId()
+                         ? roster_.membership( *entity ).first || adapter.standing().isCopy()
+                         : adapter.sender().comesWithOwner();
    if( !comesAnyway && !adapter.sender().isMounted() ) adapter.sender().offer( true );
    return &adapter;
 }

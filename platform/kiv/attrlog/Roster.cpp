@@ -58,14 +58,10 @@ Adapter & Roster::adapterOf( Entity const & entity ) {
    return *all_.back();
 }
 
-Adapter * Roster::ownerOf( Entity const & entity ) const {
-   Adapter * owner = entity.owner() ? Adapter::find( *entity.owner(), *demuxer_.out() ) : nullptr;
-   return owner && owner->entityId() ? owner : nullptr;
-}
-
 std::pair< Adapter *, Item > Roster::membership( Entity const & entity ) const {
-   Adapter * owner = ownerOf( entity );
-   Place const p = owner ? owner->type().place( entity.parentAttrId() ) : KivType::notLogged;
+   Adapter * owner = entity.owner() ? Adapter::find( *entity.owner(), *demuxer_.out() ) : nullptr;
+   if( !owner || !owner->entityId() ) return {};
+   Place const p = owner->type().place( entity.parentAttrId() );
    if( p == KivType::notLogged ) return {};
    return { owner, { p, owner->entity().members( *owner->type().logged[ p ] ).keyOf( entity ) } };
 }

@@ -34,9 +34,8 @@ public:
 
    // The entity's adapter, made if need be. The entity is on the stream once it has an identifier.
    Adapter & adapterOf( Entity const & );
-   // The adapter of the entity's owner, if that is on the stream; else null.
-   Adapter * ownerOf( Entity const & ) const;
-   // That owner, and the item of it that announces the entity; null if none does.
+   // The adapter of the entity's owner, and the item of it that announces the entity; null if that
+   // is not on the stream, or none does.
    std::pair< Adapter *, Item > membership( Entity const & ) const;
    // The identifier of what this end announces next.
    EntityId nextId() const { return nextId_; }

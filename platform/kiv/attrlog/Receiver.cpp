@@ -491,7 +491,6 @@ bool Receiver::takeOver( Item const & item, Entity const & from ) {
 }
 
 void Receiver::endTransfer() {
-   if( !transferRoot() ) return;
    bool const isMounted = transfer().isMounted;
    std::vector< Ptr< Adapter > > all = std::move( transfer().below );
    all.push_back( &self_ );

@@ -270,14 +270,14 @@ Sender::Sent Sender::reach( Item const & item, Entity const & entity ) {
    return Sent::awaits;
 }
 
-Sender::Sent Sender::reachArguments( Item const & item, Entity const & entity ) {
+// False when the item has to wait for one of them.
+bool Sender::reachArguments( Item const & item, Entity const & entity ) {
    for( Attribute const * a : entity.info().type()->madeFrom ) {
       // What can be set follows later: two entities might wait for each other.
       Entity const * needed = a->reference && !a->write ? a->reference( entity ) : nullptr;
-      if( !needed ) continue;
-      if( reach( item, *needed ) == Sent::awaits ) return Sent::awaits;
+      if( needed && reach( item, *needed ) == Sent::awaits ) return false;
    }
-   return Sent::written;
+   return true;
 }
 
 // --- passes
@@ -476,7 +476,7 @@ Sender::Sent Sender::sendReference( Item const & item, Entity const * entity ) {
 }
 
 Sender::Sent Sender::sendOwned( Item const & item, Entity & member ) {
-   if( Sent s = reachArguments( item, member ); s != Sent::written ) return s;
+   if( !reachArguments( item, member ) ) return Sent::awaits;
    Adapter & adapter = roster().adapterOf( member );
    bool const isNew = !adapter.entityId();
    EntityId id = isNew ? roster().nextId() : adapter.entityId();
@@ -534,7 +534,7 @@ bool Sender::comesWithOwner() {
 Sender::Sent Sender::announce() {
    if( comesWithOwner() ) return Sent::awaits;
    Entity & entity = self_.entity();
-   if( Sent s = reachArguments( { wholeEntity, {} }, entity ); s != Sent::written ) return s;
+   if( !reachArguments( { wholeEntity, {} }, entity ) ) return Sent::awaits;
    if( !prepare() ) return Sent::noRoom;
    EntityId id = roster().nextId();
    Sent s = write( Control::orphan, [ & ] {

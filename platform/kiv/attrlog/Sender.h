@@ -152,7 +152,7 @@ private:
    void joinTransfers();
 
    Sent reach( Item const &, Entity const & );
-   Sent reachArguments( Item const &, Entity const & );
+   bool reachArguments( Item const &, Entity const & );
    void await( Item const &, Sender & );
    void stopWaiting( Item const & );
 

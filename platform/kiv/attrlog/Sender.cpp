@@ -152,11 +152,9 @@ void Sender::announced( EntityId id, Sender const & owner ) {
 void Sender::wrote( Item const & item, bool isRemoval ) {
    if( !self_.standing().isCopy() ) return;
    self_.receiver().keep( item );
-   U64 const record = out().records();
-   if( !out().isUnread( record ) ) return;
    Written & written = ( *written_ )[ item ];
-   written.change = record;
-   if( isRemoval ) written.removal = record;
+   written.change = out().records();
+   if( isRemoval ) written.removal = written.change;
    if( written_->size() < enoughWritten_ ) return;
    std::erase_if( *written_,
                   [ & ]( auto const & w ) { return !out().isUnread( w.second.change ); } );
@@ -504,8 +502,7 @@ Sender::Sent Sender::sendRemoval( Item const & item ) {
 
 void Sender::writeMarker( Place p, Marker marker ) {
    Record record( out(), self_.entityId(), Control::marker );
-   NboAttrLog::write( out(), attribute( p ).id );
-   NboAttrLog::write( out(), static_cast< U8 >( marker ) );
+   NboAttrLog::write( out(), attribute( p ).id, static_cast< U8 >( marker ) );
    record.commit();
 }
 

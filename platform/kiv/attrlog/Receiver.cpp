@@ -45,7 +45,14 @@ void Receiver::handle( AttributeId id, In & in, bool reject ) {
    isActive_ = true;
    OnExit done{ [ this ] { isActive_ = false; } };
    try {
-      if( handleControl( id, in ) ) return;
+      if( id == Control::syncMode ) return applySyncMode( in );
+      if( id == Control::marker ) return applyMarker( in );
+      if( id == Control::due ) return applyDue( in );
+      if( id == Control::later ) return applyLater( in );
+      if( id == Control::noReply ) {
+         noReplyTo_ = in.nextint();
+         return in.needEnd();
+      }
       Arrival arrival{ in, id, in.rest().size() == maxPayload, in.rest().size() };
       handleAttribute( arrival, reject );
    } catch( AttrLogRecordException & e ) {
@@ -54,18 +61,6 @@ void Receiver::handle( AttributeId id, In & in, bool reject ) {
              std::string( a ? a->name : "" ) );
       throw;
    }
-}
-
-bool Receiver::handleControl( AttributeId id, In & in ) {
-   if( id == Control::syncMode ) applySyncMode( in );
-   else if( id == Control::marker ) applyMarker( in );
-   else if( id == Control::due ) applyDue( in );
-   else if( id == Control::later ) applyLater( in );
-   else if( id == Control::noReply ) {
-      noReplyTo_ = in.nextint();
-      in.needEnd();
-   } else return false;
-   return true;
 }
 
 void Receiver::handleAttribute( Arrival & arrival, bool reject ) {

@@ -67,7 +67,6 @@ private:
    Members & members( Place ) const;
    Roster & roster() const;
 
-   bool handleControl( AttributeId, In & );
    void handleAttribute( Arrival &, bool reject );
    void unwrap( Arrival & ) const;
    Place placeOf( AttributeId ) const;

@@ -362,14 +362,13 @@ void Receiver::insertMember( Item const & item, EntityId id, Ptr< Entity > const
 void Receiver::adopt( EntityId id, Entity & entity, Entity const & announced ) {
    Adapter & adapter = roster().adapterOf( entity );
    Standing const before = adapter.standing();
-   bool const isMadeHere = before.state == Standing::absent && entity.owner();
-   bool const isOwn =
-      isMadeHere && !( self_.flags() & Adapter::readOnly ); // what is set here counts
-   bool const hasOldState = before.state == Standing::expected || ( isMadeHere && !isOwn );
    bool const isUnited = &entity != &announced;
+   bool const isOwn = isUnited && before.state == Standing::absent &&
+                      !( self_.flags() & Adapter::readOnly ); // what is set here counts
+   bool const hasOldState = isUnited && !before.id && !isOwn;
    if( !before.id ) adapter.inheritFlags( self_ );
    if( isOwn ) {
-      if( isUnited && !self_.standing().isCopy() ) adapter.receiver().takeArguments( announced );
+      if( !self_.standing().isCopy() ) adapter.receiver().takeArguments( announced );
       adapter.sender().announced( id, self_.sender() );
    } else {
       roster().bind( adapter, id, self_.standing().state );

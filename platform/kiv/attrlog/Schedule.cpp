@@ -43,9 +43,8 @@ void Schedule::run() {
       bool const isStateSent = passes_ >= endOfTransfers_;
       if( !notices_.empty() && notices_.front().afterPasses <= passes_ ) sendNotice();
       else if( isStateSent && !referred_.empty() ) announceReferred();
-      else if( isStateSent && !transfers_.empty() ) {
-         if( !endTransfer() ) return;
-      } else if( queue_.empty() || !runPass() ) return;
+      else if( isStateSent && !transfers_.empty() ) endTransfer();
+      else if( queue_.empty() || !runPass() ) return;
    }
 }
 
@@ -64,12 +63,11 @@ void Schedule::announceReferred() {
          add( *adapter );
 }
 
-bool Schedule::endTransfer() {
+void Schedule::endTransfer() {
    Ptr< Adapter > adapter = transfers_.front();
-   if( adapter->notifier() && !adapter->sender().endTransfer() ) return false;
+   if( adapter->notifier() ) adapter->sender().endTransfer();
    adapter->sender().scheduled.end = false;
    transfers_.pop_front();
-   return true;
 }
 
 bool Schedule::runPass() {

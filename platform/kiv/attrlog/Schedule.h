@@ -50,7 +50,7 @@ private:
 
    void sendNotice();
    void announceReferred();
-   bool endTransfer();
+   void endTransfer();
    bool runPass();
 
    Out & out_;

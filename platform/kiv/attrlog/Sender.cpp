@@ -364,9 +364,9 @@ Sender::Sent Sender::sendMember( Item const & item, CollectionOut & c ) {
    return s;
 }
 
-bool Sender::endTransfer() {
-   if( self_.isMuted() || !self_.entityId() ) return true;
-   if( !prepare() ) return false;
+void Sender::endTransfer() {
+   if( self_.isMuted() || !self_.entityId() ) return;
+   prepare();
    // The peer keeps what it has where something is still to come.
    for( auto const & [ item, other ] : *std::as_const( awaits_ ) ) writeLater( item );
    if( !collections_.empty() )
@@ -377,7 +377,6 @@ bool Sender::endTransfer() {
       writeSyncMode( SyncMode::complete );
       offer_ = Offer::none;
    }
-   return true;
 }
 
 void Sender::tidy() {

@@ -86,8 +86,8 @@ public:
    bool pass();
    // Whether the next pass belongs to the transfers under way: they end after it.
    bool isInTransfer() const { return passesInTransfer_; }
-   // Ends the transfers of the entity and of its collections; false when there is no room.
-   bool endTransfer();
+   // Ends the transfers of the entity and of its collections, when there is room.
+   void endTransfer();
    // What the schedule has queued; only the schedule changes it.
    struct {
       bool pass = false;

@@ -76,12 +76,11 @@ void Receiver::handleAttribute( Arrival & arrival, bool reject ) {
    if( a.owns() && !removed ) return applyOwnedMember( p, arrival );
    Item item{ p, {} };
    if( a.holds == Holds::references && !removed ) return applyReference( item, arrival );
-   if( isReadOnly( a ) ) refuse( itemIn( p, arrival.in, removed ) );
-
    if( a.isCollection() ) {
       item.key = members( p ).readKey( arrival.in );
       passKey( arrival.in, arrival.behindKey );
    }
+   if( isReadOnly( a ) ) refuse( item );
    if( removed ) {
       arrival.in.needEnd();
       applyRemoval( item, arrival );

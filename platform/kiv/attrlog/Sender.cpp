@@ -64,20 +64,15 @@ void Sender::markKnown( Item const & item ) {
    if( !c ) return;
    auto change = c->changes.find( item.key );
    if( change == c->changes.end() ) return;
-   if( change->second ) {
-      if( self_.isMuted() ) return;
-      sendRemoval( item );
-   }
+   if( change->second && self_.isMuted() ) return;
+   if( change->second ) sendRemoval( item );
    c->changes.erase( change );
 }
 
 void Sender::sendBack( Item const & item ) {
-   AttributeId id = attribute( item.place ).id;
-   bool mustWait = due_[ item.place ] || self_.isMuted();
-   if( mustWait || !prepare() ||
-       write( Control::noReply, [ & ] { NboAttrLog::write( out(), id ); } ) != Sent::written ||
-       send( item ) == Sent::noRoom )
-      markDue( item );
+   if( due_[ item.place ] || self_.isMuted() || !prepare() ) return markDue( item );
+   write( Control::noReply, [ & ] { NboAttrLog::write( out(), attribute( item.place ).id ); } );
+   if( send( item ) == Sent::noRoom ) markDue( item );
 }
 
 void Sender::repeat() {

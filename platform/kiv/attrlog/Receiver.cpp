@@ -295,13 +295,13 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
       refuse( item );
    }
 
-   Ptr< Entity > const known = roster().isNew( id ) ? announced : roster().entity( id );
-   bool isPossible =
-      !known || known == announced ||
-      ( &known->info() == &announced->info() && members( p ).keyOf( *known ) == item.key );
+   if( roster().isNew( id ) ) return insertMember( item, id, announced, arrival );
+   Ptr< Entity > const known = roster().entity( id );
+   bool isPossible = !known || ( &known->info() == &announced->info() &&
+                                 members( p ).keyOf( *known ) == item.key );
    if( !isPossible ) throw AttrLogEntityException( "Entity is the wrong type" );
    // The end that offers a member goes by its own identifier, if it has one for the same.
-   if( known && known != announced && self_.standing().isCopy() &&
+   if( known && self_.standing().isCopy() &&
        roster().adapterOf( *known ).standing().secondId == id )
       roster().separate( *known );
    insertMember( item, id, known, arrival );

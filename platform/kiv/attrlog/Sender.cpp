@@ -77,7 +77,7 @@ void Sender::sendBack( Item const & item ) {
 
 void Sender::repeat() {
    if( !self_.standing().isCopy() ) markState( false );
-   for( auto const & [ item, written ] : *std::as_const( written_ ) )
+   for( auto const & [ item, written ] : written_ )
       if( out().isUnread( written.change ) ) markDue( item );
    schedule().add( self_ );
 }
@@ -200,8 +200,7 @@ void Sender::appeared() {
       offer_ = Offer::none;
       if( isMounted_ ) offer( true );
    }
-   auto const waiting = std::exchange( awaitedBy_, {} );
-   for( auto const & [ sender, item ] : *waiting ) {
+   for( auto const & [ sender, item ] : std::exchange( awaitedBy_, {} ) ) {
       sender->awaits_->erase( item );
       sender->markDue( item );
       if( isInTransfer() || self_.entityId() & ofPeer ) sender->joinTransfers();
@@ -216,13 +215,13 @@ void Sender::clear() {
    offer_ = Offer::none;
    isMounted_ = false;
    passesInTransfer_ = 0;
-   while( !awaits_.empty() ) stopWaiting( Item( awaits_->begin()->first ) );
+   while( !awaits_.empty() ) stopWaiting( Item( awaits_.begin()->first ) );
 }
 
 void Sender::end() {
    clear();
-   auto const waiting = std::exchange( awaitedBy_, {} );
-   for( auto const & [ sender, item ] : *waiting ) sender->awaits_->erase( item );
+   for( auto const & [ sender, item ] : std::exchange( awaitedBy_, {} ) )
+      sender->awaits_->erase( item );
 }
 
 void Sender::eachReference(
@@ -363,10 +362,9 @@ void Sender::endTransfer() {
    if( self_.isMuted() || !self_.entityId() ) return;
    prepare();
    // The peer keeps what it has where something is still to come.
-   for( auto const & [ item, other ] : *std::as_const( awaits_ ) ) writeLater( item );
-   if( !collections_.empty() )
-      for( auto & [ p, collection ] : *collections_ )
-         if( collection.transfer == CollectionOut::passed ) commit( p, collection );
+   for( auto const & [ item, other ] : awaits_ ) writeLater( item );
+   for( auto & [ p, collection ] : collections_ )
+      if( collection.transfer == CollectionOut::passed ) commit( p, collection );
    tidy();
    if( offer_ == Offer::open ) {
       writeSyncMode( SyncMode::complete );

@@ -25,14 +25,13 @@ struct Item {
    auto operator<=>( Item const & ) const = default;
 };
 
-// A container that most adapters never need: made at the first write, it costs a pointer until
-// then.
+// A container that most adapters never need: it costs them a pointer. It is made when something is
+// put into it, with * or ->.
 template< class C > class Seldom {
 public:
    bool empty() const { return !all_ || all_->empty(); }
-   C & operator*() { return all_ ? *all_ : *( all_ = std::make_unique< C >() ); }
-   C const & operator*() const { return all_ ? *all_ : none; }
-   C * operator->() { return &**this; }
+   auto begin() const { return all_ ? all_->begin() : typename C::iterator(); }
+   auto end() const { return all_ ? all_->end() : typename C::iterator(); }
    // Of a map: the value under the key, or null.
    template< class M = C > typename M::mapped_type * at( typename M::key_type const & key ) const {
       if( empty() ) return nullptr;
@@ -40,8 +39,10 @@ public:
       return found != all_->end() ? &found->second : nullptr;
    }
 
+   C & operator*() { return all_ ? *all_ : *( all_ = std::make_unique< C >() ); }
+   C * operator->() { return &**this; }
+
 private:
-   inline static C const none;
    std::unique_ptr< C > all_;
 };
 

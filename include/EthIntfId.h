@@ -62,7 +62,9 @@ public:
 template< class T >
 concept NumberedIntfId = std::same_as< T, EthIntfId > || std::same_as< T, InternalIntfId >;
 
-template< NumberedIntfId T > void print( std::string & out, T id ) { Kiv::print( out, id.intfId ); }
+template< NumberedIntfId T > void appendStrep( std::string & out, T id ) {
+   Kiv::appendStrep( out, id.intfId );
+}
 template< NumberedIntfId T >
 void sequenceToValue( Kiv::String8::IteratorConst & at, Kiv::String8::IteratorConst const & end,
                       T * id ) {

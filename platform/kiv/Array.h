@@ -38,11 +38,11 @@ private:
 };
 
 template< class T, class I, U32 n >
-void print( std::string & out, Array< T, I, n > const & array ) {
+void appendStrep( std::string & out, Array< T, I, n > const & array ) {
    char const * separator = "[";
    for( T const & element : array.elements() ) {
       out += separator;
-      print( out, element );
+      appendStrep( out, element );
       separator = ", ";
    }
    out += ']';

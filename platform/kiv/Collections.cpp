@@ -12,7 +12,7 @@ Members::Members( Entity & owner, Attribute const & attribute )
 
 std::string quoted( std::string_view text ) {
    std::string quoted;
-   print( quoted, String8( text ) );
+   appendStrep( quoted, String8( text ) );
    return quoted;
 }
 

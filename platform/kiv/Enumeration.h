@@ -57,7 +57,7 @@ template< Enumeration E > String8 stringValue( E value ) {
    Enumerators::print( text, typeInfo< E >, value );
    return text;
 }
-template< Enumeration E > void print( std::string & out, E value ) {
+template< Enumeration E > void appendStrep( std::string & out, E value ) {
    out += '\'';
    Enumerators::print( out, typeInfo< E >, value );
    out += '\'';
@@ -95,5 +95,5 @@ template< Enumeration E > void read( In & in, E & value ) { value = instance< E 
       return Kiv::ValueIf< T >::GenericIf_Is( value, isConst );                                    \
    }                                                                                               \
    template< class T = E > Kiv::KivType * _fwkType_##E() { return Kiv::typeOf< T >(); }            \
-   using Kiv::stringValue, Kiv::print, Kiv::valueToStrep, Kiv::sequenceToValue, Kiv::operator<<,   \
-      Kiv::NboAttrLog::operator<<
+   using Kiv::stringValue, Kiv::appendStrep, Kiv::valueToStrep, Kiv::sequenceToValue,              \
+      Kiv::operator<<, Kiv::NboAttrLog::operator<<

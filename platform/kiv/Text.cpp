@@ -29,12 +29,12 @@ String8 format( char const * pattern, ... ) {
    return text;
 }
 
-void print( std::string & out, double value ) {
+void appendStrep( std::string & out, double value ) {
    char text[ 32 ]; // the shortest text that reads back as the same number
    out.append( text, std::to_chars( text, text + sizeof text, value ).ptr );
 }
 
-void print( std::string & out, String8 const & value ) {
+void appendStrep( std::string & out, String8 const & value ) {
    out += '\'';
    for( char c : std::string_view( value ) ) {
       if( c == '\'' || c == '\\' ) out += '\\';

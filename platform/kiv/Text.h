@@ -1,5 +1,5 @@
 // Text forms: every value prints itself with valueToStrep() and reads that text back. Types add an
-// overload of print() for writing and of sequenceToValue() for reading; the rest follows.
+// overload of appendStrep() for writing and of sequenceToValue() for reading; the rest follows.
 #pragma once
 
 #include <kiv/Exception.h>
@@ -17,20 +17,20 @@ struct TypeInfo;
 [[gnu::format( printf, 1, 2 )]] String8 format( char const * pattern, ... );
 
 // Only a bool prints as a flag: no pointer may pass for one.
-template< std::same_as< bool > T > void print( std::string & out, T value ) {
+template< std::same_as< bool > T > void appendStrep( std::string & out, T value ) {
    out += value ? "True" : "False";
 }
-void print( std::string & out, double );
-void print( std::string & out, String8 const & );
+void appendStrep( std::string & out, double );
+void appendStrep( std::string & out, String8 const & );
 template< std::unsigned_integral T >
    requires( !std::same_as< T, bool > )
-void print( std::string & out, T number ) { out += std::to_string( number ); }
+void appendStrep( std::string & out, T number ) { out += std::to_string( number ); }
 
 template< class T >
-   requires requires( std::string & out, T const & value ) { print( out, value ); }
+   requires requires( std::string & out, T const & value ) { appendStrep( out, value ); }
 String8 valueToStrep( T const & value ) {
    std::string text;
-   print( text, value );
+   appendStrep( text, value );
    return text;
 }
 

@@ -100,7 +100,8 @@ struct TypeInfoOf< Value< Fields, registerModule > > {
    }();
 };
 
-template< class F, void ( *r )() > void print( std::string & out, Value< F, r > const & value ) {
+template< class F, void ( *r )() >
+void appendStrep( std::string & out, Value< F, r > const & value ) {
    Values::print( out, typeInfo< Value< F, r > >, &value );
 }
 template< class F, void ( *r )() >

@@ -1,6 +1,6 @@
 // Value types that are classes of their own, because their text or their numbers do not follow from
-// a list of fields. The class adds overloads of print(), sequenceToValue(), write() and read();
-// ValueClass gives it the names that every value type has, and its table:
+// a list of fields. The class adds overloads of appendStrep(), sequenceToValue(), write() and
+// read(); ValueClass gives it the names that every value type has, and its table:
 //
 //    class MaybeU63 : public Kiv::ValueClass< MaybeU63, kivInitYem > {
 //    public:

@@ -48,10 +48,7 @@ template< class T > T const & operandOf( GenericIf const * operand, std::string_
 template< class T > struct ValueFunctions {
    static T const & at( void const * value ) { return *static_cast< T const * >( value ); }
 
-   static void print( std::string & out, void const * value ) {
-      using Kiv::print;
-      print( out, at( value ) );
-   }
+   static void print( std::string & out, void const * value ) { appendStrep( out, at( value ) ); }
    static void parse( String8::IteratorConst & from, String8::IteratorConst const & end,
                       void * value ) {
       readToken( from, end, *static_cast< T * >( value ) );

@@ -11,7 +11,7 @@ Eui64 EthAddr::eui64() const {
    return { b[ 0 ], b[ 1 ], b[ 2 ], 0xff, 0xfe, b[ 3 ], b[ 4 ], b[ 5 ] };
 }
 
-void print( std::string & out, EthAddr const & address ) {
+void appendStrep( std::string & out, EthAddr const & address ) {
    constexpr char digits[] = "0123456789abcdef";
    for( U8 byte : address.bytes ) {
       out += digits[ byte >> 4 ];

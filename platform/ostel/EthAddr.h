@@ -28,7 +28,7 @@ public:
    std::array< U8, 6 > bytes{};
 };
 
-void print( std::string &, EthAddr const & );
+void appendStrep( std::string &, EthAddr const & );
 void sequenceToValue( Kiv::String8::IteratorConst & at, Kiv::String8::IteratorConst const & end,
                       EthAddr * );
 void write( Kiv::NboAttrLog::Out &, EthAddr const & );

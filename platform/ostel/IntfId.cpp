@@ -114,10 +114,10 @@ Kiv::String8 IntfId::shortName() const {
    return name;
 }
 
-void print( std::string & out, IntfId id ) {
+void appendStrep( std::string & out, IntfId id ) {
    Buffer buffer;
-   if( auto name = nameOf( id, buffer ) ) Kiv::print( out, Kiv::String8( *name ) );
-   else Kiv::print( out, id.intfId );
+   if( auto name = nameOf( id, buffer ) ) Kiv::appendStrep( out, Kiv::String8( *name ) );
+   else Kiv::appendStrep( out, id.intfId );
 }
 
 void sequenceToValue( Kiv::String8::IteratorConst & at, Kiv::String8::IteratorConst const & end,

@@ -41,7 +41,7 @@ public:
 };
 
 // The text form is the quoted name, or the bare number when there is none.
-void print( std::string &, IntfId );
+void appendStrep( std::string &, IntfId );
 void sequenceToValue( Kiv::String8::IteratorConst & at, Kiv::String8::IteratorConst const & end,
                       IntfId * );
 inline void write( Kiv::NboAttrLog::Out & out, IntfId id ) { write( out, id.intfId ); }

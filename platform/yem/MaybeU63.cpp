@@ -12,8 +12,8 @@ void kivInitYem() { module.registerTypes(); }
 
 namespace Yem {
 
-void print( std::string & out, MaybeU63 counter ) {
-   if( counter.hasValue() ) Kiv::print( out, counter.word );
+void appendStrep( std::string & out, MaybeU63 counter ) {
+   if( counter.hasValue() ) Kiv::appendStrep( out, counter.word );
    else out += "None";
 }
 

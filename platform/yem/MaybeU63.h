@@ -33,7 +33,7 @@ private:
    static constexpr U64 noValue = 1ull << 63;
 };
 
-void print( std::string &, MaybeU63 );
+void appendStrep( std::string &, MaybeU63 );
 void sequenceToValue( Kiv::String8::IteratorConst & at, Kiv::String8::IteratorConst const & end,
                       MaybeU63 * );
 inline void write( Kiv::NboAttrLog::Out & out, MaybeU63 counter ) { write( out, counter.word ); }

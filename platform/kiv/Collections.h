@@ -197,24 +197,29 @@ template< class C > class ConstMembers {
 public:
    using Member = Ptr< typename C::Stored::Pointee const >;
    struct Iterator : C::Iterator {
+      using value_type = Member;
+      using pointer = void;
+      using reference = Member;
+
       Member operator*() const { return C::Iterator::operator*(); }
       void operator->() const = delete;
       Iterator & operator++() {
          C::Iterator::operator++();
          return *this;
       }
+      void operator++( int ) { ++*this; }
    };
 
-   ConstMembers( C const & all ) : all_( all ) {}
+   ConstMembers( C const & all ) : all_( &all ) {}
 
-   Iterator begin() const { return { all_.begin() }; }
+   Iterator begin() const { return { all_->begin() }; }
    Iterator end() const { return {}; }
-   Member operator[]( typename C::Key const & key ) const { return all_[ key ]; }
-   U32 size() const { return all_.size(); }
-   U32 version() const { return all_.version(); }
+   Member operator[]( typename C::Key const & key ) const { return ( *all_ )[ key ]; }
+   U32 size() const { return all_->size(); }
+   U32 version() const { return all_->version(); }
 
 private:
-   C const & all_;
+   C const * all_; // not a reference: views assign it
 };
 
 // Values under keys, references to entities among them. The owner's operations may be overridden,

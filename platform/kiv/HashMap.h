@@ -91,12 +91,10 @@ public:
          return *this =
                    Iterator( map_, map_->version() == version_ ? at_->next : map_->behind( key_ ) );
       }
-      Iterator operator++( int ) {
-         Iterator before = *this;
-         ++*this;
-         return before;
+      void operator++( int ) { ++*this; }
+      bool operator==( Iterator const & other ) const {
+         return map_ == other.map_ && ( !map_ || key_ == other.key_ );
       }
-      bool operator==( Iterator const & other ) const { return !map_ && !other.map_; }
 
    private:
       friend class HashMap;

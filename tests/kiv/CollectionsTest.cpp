@@ -148,8 +148,15 @@ TEST_F( Owning, keepsItsOrderHoweverItIsFilled ) {
    for( IntfId k : all ) dir->intfConfigIs( k );
    EXPECT_EQ( keysOf( dir->intfConfig() ), expected );
    EXPECT_EQ( keysOf( std::as_const( *dir ).intfConfig() ), expected );
-   std::vector const members( dir->intfConfig().begin(), dir->intfConfig().end() );
-   EXPECT_EQ( members.at( 7 )->intfId(), expected.at( 7 ) );
+   // whole and in part, as standard containers and algorithms take them
+   auto const isSeventh = [ & ]( auto const & port ) { return port->intfId() == expected[ 7 ]; };
+   auto needStandard = [ & ]( auto const & all ) {
+      std::vector const members( all.begin(), all.end() );
+      EXPECT_TRUE( isSeventh( members.at( 7 ) ) );
+      EXPECT_EQ( std::distance( all.begin(), std::ranges::find_if( all, isSeventh ) ), 7 );
+   };
+   needStandard( dir->intfConfig() );
+   needStandard( std::as_const( *dir ).intfConfig() );
    U32 version = dir->intfConfig().version();
    dir->intfConfigDelAll();
    EXPECT_EQ( watcher->gone, expected );

@@ -81,7 +81,7 @@ template< class T, class I, U32 n > void read( In & in, Array< T, I, n > & array
 
 template< class T, class I, U32 n > struct TypeInfoOf< Array< T, I, n > > {
    static constexpr TypeInfo info =
-      valueInfo< Array< T, I, n > >( "Kiv::Array", TypeInfo::builtin );
+      valueInfo< Array< T, I, n > >( qualifiedNameOf< Array< T, I, n > >(), TypeInfo::builtin );
 };
 
 // The row of an array within a value type; its members are reached by their index.

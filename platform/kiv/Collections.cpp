@@ -65,7 +65,7 @@ GenericIfList argumentsOf( Entity const & entity ) {
 
 bool isMadeAlike( Entity const & a, Entity const & b ) {
    auto isSame = [ & ]( Attribute const * row ) { return row->write || row->same( a, b ); };
-   return &a.info() == &b.info() && std::ranges::all_of( a.info().type()->madeFrom, isSame );
+   return a.info() == b.info() && std::ranges::all_of( a.info().type()->madeFrom, isSame );
 }
 
 void argumentsAre( Entity & present, GenericIfList const & wanted ) {

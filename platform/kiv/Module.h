@@ -2,7 +2,7 @@
 // tables. The list is in order of registration, which is up to the module.
 //
 // The registry keeps pointers to the types for good: a library that declares any must not be
-// unloaded. Link it with -Wl,-z,nodelete.
+// unloaded. Link it with -Wl,-z,nodelete. Load it before other threads use types.
 #pragma once
 
 #include <kiv/Value.h>

@@ -32,11 +32,7 @@ void PtrInterface::NotifieeConst::handleZeroRef() const {
 
 void PtrInterface::NotifieeConst::notifierIs( Ptr< PtrInterface const > const & wanted ) {
    auto entity = dynamic_cast< Entity const * >( wanted.get() );
-   if( entity && level_ ) {
-      // From now on the entity's own table of that type, so that changed() can compare addresses.
-      if( TypeInfo const * level = entity->info().as( *level_ ) ) level_ = level;
-      else entity = nullptr;
-   }
+   if( entity && level_ && !entity->info().is( *level_ ) ) entity = nullptr;
    attach( const_cast< Entity * >( entity ) );
 }
 
@@ -93,11 +89,23 @@ void PtrInterface::NotifieeConst::kivDoZombieReactors( bool marked ) {
 
 Name PtrInterface::NotifieeConst::name() const { return notifier_ ? notifier_->name() : Name(); }
 
+namespace {
+
+// Where a plugin has its own table of the type. It stands apart from changed(), which is faster
+// without it.
+[[gnu::noinline]] void tellByName( TypeInfo const * level, PtrInterface::NotifieeConst & observer,
+                                   Attribute const & attribute, void const * key ) {
+   if( level && level->is( *attribute.owner ) && attribute.tell ) attribute.tell( observer, key );
+}
+
+} // namespace
+
 void PtrInterface::NotifieeConst::changed( Entity &, Attribute const & attribute,
                                            void const * key ) {
    // An observer of a base type has no operation for what a derived type declares.
    for( TypeInfo const * type = level_; type; type = type->base )
       if( type == attribute.owner && attribute.tell ) return attribute.tell( *this, key );
+   tellByName( level_, *this, attribute, key );
 }
 
 void PtrInterface::NotifieeConst::onNotificationException( AttributeId id ) {

@@ -13,25 +13,21 @@ KivType * TypeInfo::type() const {
    // What no module lists is described at its first use, in whatever thread that is.
    static std::recursive_mutex describing;
    std::lock_guard guard( describing );
-   // A program with hidden symbols has its own table of a type: both have one descriptor.
-   static auto & all = *new std::map< std::string_view, KivType * >;
-   if( auto found = all.find( name ); found != all.end() ) {
-      made.store( found->second, std::memory_order_release );
-      return found->second;
-   }
-   // Registering a module asks for the descriptors of its types, so this may come back here: look
-   // again after the steps that can.
+   // These steps ask for the descriptors of other types, so this may come back here.
    if( registerModule ) registerModule();
    KivType * baseType = base ? base->type() : nullptr;
-   if( *descriptor ) return *descriptor;
-   auto service = IntrospectionReactor::global();
-   if( registerModule && service->ready && !service->listed.contains( this ) )
-      throwInternalException( std::string( name ) + " is not in the list of its module" );
 
-   KivType * type = new KivType( *this, baseType );
-   type->isNondestructingIs( true );
-   if( baseType ) baseType->derivedTypes.push_back( type );
-   all[ type->info.name ] = type;
+   // A program with hidden symbols has its own table of a type: both have one descriptor.
+   static auto & all = *new std::map< std::pair< std::string_view, TypeInfo const * >, KivType * >;
+   KivType *& type = all[ { name, isLocal() ? this : nullptr } ];
+   if( !type ) {
+      auto service = IntrospectionReactor::global();
+      if( registerModule && service->ready && !service->listed.contains( this ) )
+         throwInternalException( std::string( name ) + " is not in the list of its module" );
+      type = new KivType( *this, baseType );
+      type->isNondestructingIs( true );
+      if( baseType ) baseType->derivedTypes.push_back( type );
+   }
    made.store( type, std::memory_order_release );
    return type;
 }

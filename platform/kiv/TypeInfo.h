@@ -195,16 +195,18 @@ struct TypeInfo {
 
    KivType * type() const;
    std::string_view shortName() const { return name.substr( name.rfind( ':' ) + 1 ); }
+   // In a namespace without a name: other source files may have another type of that name.
+   bool isLocal() const { return name.find_first_of( "({" ) != name.npos; }
    // A program and a library may each have a table of one type: with -fvisibility=hidden they do.
-   bool operator==( TypeInfo const & other ) const { return this == &other || name == other.name; }
-   // This table or that of a base, whichever is of that type; null if none is.
-   TypeInfo const * as( TypeInfo const & other ) const {
-      for( TypeInfo const * type = this; type; type = type->base )
-         if( *type == other ) return type;
-      return nullptr;
+   bool operator==( TypeInfo const & other ) const {
+      return this == &other || ( name == other.name && !isLocal() );
    }
    // Whether it is that type or derived from it.
-   bool is( TypeInfo const & other ) const { return as( other ); }
+   bool is( TypeInfo const & other ) const {
+      for( TypeInfo const * type = this; type; type = type->base )
+         if( *type == other ) return true;
+      return false;
+   }
 
    // Copies with one more field set.
    constexpr TypeInfo heldUnder( TypeInfo const & key ) const {

@@ -163,6 +163,25 @@ TEST( Module, slipsInTablesAreNamedWhenTheTypeIsFirstUsed ) {
               "Toy::Forgotten is not in the list of its module" );
 }
 
+struct Local {};
+
+// A program with hidden symbols has its own tables. But of a namespace without a name, each source
+// file has types of its own.
+TEST( Module, tablesOfOneTypeShareItsDescriptor ) {
+   static constinit KivType * slots[ 4 ]{};
+   auto table = [ slot = slots ]( std::string_view name ) mutable {
+      return new TypeInfo{
+         .name = name, .kind = TypeInfo::builtin, .size = 0, .descriptor = slot++ };
+   };
+   static auto &shared = *table( "Toy::Shared" ), &sharedToo = *table( "Toy::Shared" ),
+               &local = *table( qualifiedNameOf< Local >() ),
+               &localToo = *table( qualifiedNameOf< Local >() );
+   EXPECT_EQ( shared.type(), sharedToo.type() );
+   EXPECT_EQ( shared, sharedToo );
+   EXPECT_NE( local.type(), localToo.type() );
+   EXPECT_NE( local, localToo );
+}
+
 TEST( Module, laterDeclarationReplacesTheInheritedOne ) {
    KivType derived( typeInfo< Toy::Paint >, nullptr );
    auto declare = [ & ]( char const * name, AttributeId id ) {

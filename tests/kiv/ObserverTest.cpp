@@ -132,6 +132,15 @@ TEST_F( Observers, hearWhatTheirOwnTypeKnows ) {
 }
 
 // What the first of three observers does when it is told.
+TEST_F( Observers, areToldOfSettersWithAnotherTableOfTheType ) {
+   Ptr w = watcher( "W" );
+   TypeInfo const ofPlugin = EthIntfConfig::typeInfo;
+   Attribute row = *ofPlugin.attribute( "l2Mtu" );
+   row.owner = &ofPlugin;
+   w->changed( *config, row, nullptr );
+   EXPECT_THAT( heard, ElementsAre( "W" ) );
+}
+
 TEST_F( Observers, mayChangeTheObserversWhileTheyAreTold ) {
    Ptr< Watcher > a, b, c, added;
    struct {

@@ -34,6 +34,7 @@ public:
 
    Ptr< Crate > below() const {
       ++timesRead;
+      if( whenRead ) whenRead();
       return below_;
    }
    U32 weight() const {
@@ -49,12 +50,18 @@ public:
    inline static U32 timesRead = 0; // what is below any crate
    bool isSealed = false; // its label stays
    U32 least = 1; // that its weight can be set to
-   std::function< void() > whenWeighed;
+   std::function< void() > whenWeighed, whenRead; // whenRead: what is below
 
 private:
    Ptr< Crate > below_;
    U32 weight_;
    String8 label_;
+};
+
+// In no module's list.
+struct Stray : EntityType< Stray, Crate > {
+   explicit Stray( Name name ) : EntityType( name, nullptr, 1 ) {}
+   static TypeInfo const typeInfo;
 };
 
 // Its constructor reads the crate.
@@ -120,6 +127,8 @@ constexpr Rows crateRows{
    stored< &Crate::label, &Crate::labelIs, &Crate::NotifieeConst::onLabel >( 260 ) };
 constinit TypeInfo const Crate::typeInfo = entityInfo< Crate, Name, Ptr< Crate >, U32 >(
    crateRows, registerTypes, { "name", "below", "weight" } );
+
+constinit TypeInfo const Stray::typeInfo = entityInfo< Stray, Name >( noRows, nullptr, { "name" } );
 
 constexpr Rows sealRows{ fixed< &Seal::crate >( 258 ) };
 constinit TypeInfo const Seal::typeInfo =
@@ -766,6 +775,66 @@ TEST_F( AttrLogEdges, aReceiverOfTraceLinesMaySetSomething ) {
    EXPECT_GT( lines, 0 );
    link->drain();
    EXPECT_EQ( copy->crate( "a" )->label(), crate->label() );
+}
+
+// The line is written within a pass, but outside of any record.
+TEST_F( AttrLogEdges, aReceiverOfTraceLinesMaySend ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr one = yard->crateIs( "a" ), other = yard->crateIs( "b" );
+   Ptr copy = offer( yard );
+   flagsAre( yard, Link::a, Adapter::defaultFlags | Adapter::queueAlways );
+   int lines = 0;
+   TraceHandle::receiverIs( [ & ]( auto const & ) {
+      ++lines;
+      a().handleWritable();
+   } );
+   yard->placeIs( "x", new Depot::Stray( "stray" ) );
+   one->labelIs( "1" );
+   other->labelIs( "2" );
+   link->drain();
+   TraceHandle::receiverIs( nullptr );
+   EXPECT_EQ( lines, 1 );
+   EXPECT_EQ( copy->crate( "a" )->label(), "1" );
+   EXPECT_EQ( copy->crate( "b" )->label(), "2" );
+}
+
+// What was mounted ends before it is offered. The line about that may bring the connection's end.
+TEST_F( AttrLogEdges, aReceiverOfTraceLinesMayDropTheConnection ) {
+   for( bool isDropped : { false, true } ) {
+      connect();
+      Ptr yard = new Yard( "yard" );
+      a().mount( yard );
+      int lines = 0;
+      TraceHandle::receiverIs( [ & ]( auto const & ) {
+         ++lines;
+         if( isDropped ) return link.reset();
+         ::shutdown( a().socket(), SHUT_RDWR );
+         a().handleReadable();
+      } );
+      yard = nullptr;
+      TraceHandle::receiverIs( nullptr );
+      EXPECT_EQ( lines, 1 );
+   }
+}
+
+TEST_F( AttrLogEdges, aGetterMayEndSomethingWhileReferencesFollow ) {
+   Ptr< Entity > brief = new Yard( "brief" );
+   a().mount( brief );
+   Ptr below = new Crate( "below", nullptr, 1 );
+   a().mount( below );
+   std::vector< Ptr< Crate > > crates, copies;
+   for( char const * name : { "a", "b", "c", "d" } ) {
+      crates.push_back( new Crate( name, nullptr, 1 ) );
+      crates.back()->belowIs( below );
+      copies.push_back( offer( crates.back() ) );
+   }
+   a().unmount( below );
+   a().mount( below );
+   crates[ 0 ]->whenRead = [ & ] { brief = nullptr; };
+   link->drain();
+   below->labelIs( "new" );
+   link->drain();
+   for( auto const & copy : copies ) EXPECT_EQ( copy->below()->label(), "new" ) << copy->name();
 }
 
 // None of the two can wait for the other one.

@@ -61,10 +61,10 @@ void Adapter::handleAttrDeserialization( AttributeId id, In & in, bool reject ) 
 
 void Adapter::changed( Entity &, Attribute const & attribute, void const * key ) {
    if( standing_.state == Standing::absent || !attribute.isLogged || flags_ & ignoring ) return;
-   Item item{ KivType::notLogged, {} };
-   if( attribute.isCollection() ) item.key = entity_.members( attribute ).logKey( key );
-   if( receiver_.isEcho( attribute, item.key ) ) return;
-   item.place = type_.place( attribute.id );
+   LogKey at;
+   if( attribute.isCollection() ) at = entity_.members( attribute ).logKey( key );
+   if( receiver_.isEcho( attribute, at ) ) return;
+   Item const item{ type_.place( attribute.id ), std::move( at ) };
    receiver_.keep( item );
    sender_.changed( item );
 }

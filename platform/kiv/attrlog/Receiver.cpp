@@ -297,8 +297,8 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
 
    if( roster().isNew( id ) ) return insertMember( item, id, announced, arrival );
    Ptr< Entity > const known = roster().entity( id );
-   bool isPossible = !known || ( known->info() == announced->info() &&
-                                 members( p ).keyOf( *known ) == item.key );
+   bool isPossible =
+      !known || ( known->info() == announced->info() && members( p ).keyOf( *known ) == item.key );
    if( !isPossible ) throw AttrLogEntityException( "Entity is the wrong type" );
    // The end that offers a member goes by its own identifier, if it has one for the same.
    if( known && self_.standing().isCopy() &&

@@ -16,9 +16,9 @@ Adapter * Roster::find( EntityId id ) const {
 }
 
 bool Roster::erase( EntityId id ) {
-   if( !find( id ) ) return false;
    auto block = blocks_.find( id & ~inBlock );
-   block->second[ placeInBlock( id ) ] = nullptr;
+   if( block == blocks_.end() || !std::exchange( block->second[ placeInBlock( id ) ], nullptr ) )
+      return false;
    if( block->second == Block() ) blocks_.erase( block );
    return true;
 }
@@ -123,15 +123,16 @@ void Roster::leave( Adapter & adapter ) {
 
 void Roster::end( Adapter & adapter ) {
    Ptr< Adapter > self = &adapter;
-   if( !adapter.entityId() && adapter.sender().isMounted() )
-      trace( 0, "mount", adapter.entity().fullName(),
-             " has ended before it was offered: nobody holds it" );
+   bool const isLost = !adapter.entityId() && adapter.sender().isMounted();
    all_.back()->placeInRoster = adapter.placeInRoster; // the last one takes its place
    std::swap( all_[ adapter.placeInRoster ], all_.back() );
    all_.pop_back();
    moved_.erase( &adapter.entity() );
    dropIds( adapter );
    adapter.detach();
+   if( isLost ) // last: who receives the line may drop the connection
+      trace( 0, "mount", adapter.entity().fullName(),
+             " has ended before it was offered: nobody holds it" );
 }
 
 // The identifier that this end writes goes last.
@@ -195,8 +196,7 @@ void Roster::followReferences() {
    if( moved_.empty() ) return;
    auto const moved = std::exchange( moved_, {} );
    std::vector< Ptr< Adapter > > madeFromAnother;
-   for( std::size_t i = 0; i < all_.size(); ++i ) { // getters may add to them
-      Ptr< Adapter > const adapter = all_[ i ];
+   for( Ptr< Adapter > const & adapter : std::vector( all_ ) ) { // getters may change them
       if( !adapter->entityId() ) continue;
       Sender & sender = adapter->sender();
       Receiver const & receiver = adapter->receiver();

@@ -4,6 +4,7 @@
 
 #include <kiv/attrlog/Adapter.h>
 
+#include <array>
 #include <unordered_map>
 #include <unordered_set>
 

@@ -286,7 +286,7 @@ bool Sender::pass() {
       offer_ = Offer::open;
       markState( true );
    }
-   if( hasChanges() && !sendChanges() ) return false;
+   if( !sendChanges() ) return false;
    tidy();
    passesInTransfer_ = hasChanges() && passesInTransfer_ ? passesInTransfer_ - 1 : 0;
    if( offer_ == Offer::open ) schedule().endTransferLater( self_ );
@@ -360,7 +360,7 @@ Sender::Sent Sender::sendMember( Item const & item, CollectionOut & c ) {
 
 void Sender::endTransfer() {
    if( self_.isMuted() || !self_.entityId() ) return;
-   prepare();
+   prepare(); // there is room
    // The peer keeps what it has where something is still to come.
    for( auto const & [ item, other ] : awaits_ ) writeLater( item );
    for( auto & [ p, collection ] : collections_ )

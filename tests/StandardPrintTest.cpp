@@ -1,5 +1,5 @@
-// C++23 has std::print(), which calls with a std::string find, too. What is declared here stands
-// for it where the standard library lacks it: no header may call a print() of its own.
+// An unqualified call of print() with a std::string finds C++23's std::print(), too. The
+// declaration below stands for that: no header may make such a call.
 #include <concepts>
 #include <string>
 #include <string_view>

@@ -194,7 +194,11 @@ struct TypeInfo {
                                   GenericIf const * operand, bool isConst ) = nullptr;
 
    KivType * type() const;
-   std::string_view shortName() const { return name.substr( name.rfind( ':' ) + 1 ); }
+   // Without namespaces and template arguments.
+   std::string_view shortName() const {
+      std::string_view const plain = name.substr( 0, name.find( '<' ) );
+      return plain.substr( plain.rfind( ':' ) + 1 );
+   }
    // In a namespace without a name: other source files may have another type of that name.
    bool isLocal() const { return name.find_first_of( "({" ) != name.npos; }
    // A program and a library may each have a table of one type: with -fvisibility=hidden they do.

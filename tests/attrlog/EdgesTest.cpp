@@ -798,6 +798,30 @@ TEST_F( AttrLogEdges, aReceiverOfTraceLinesMaySend ) {
    EXPECT_EQ( copy->crate( "b" )->label(), "2" );
 }
 
+// Only a sanitizer sees whether memory is used that was freed.
+TEST_F( AttrLogEdges, aReceiverOfTraceLinesMayUnmountWithinAPass ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr copy = offer( yard );
+   flagsAre( yard, Link::a, Adapter::defaultFlags | Adapter::queueAlways );
+   TraceHandle::receiverIs( [ & ]( auto const & ) { a().unmount( yard ); } );
+   yard->placeIs( "x", new Depot::Stray( "stray" ) );
+   link->drain();
+   TraceHandle::receiverIs( nullptr );
+   EXPECT_FALSE( yard->kivNboAttrLogSa( a().out() ) );
+}
+TEST_F( AttrLogEdges, aGetterMayReadWhenThePeerHasGone ) {
+   Ptr yard = new Yard( "yard" );
+   Ptr crate = yard->crateIs( "a" );
+   crate->whenWeighed = [ & ] {
+      ::shutdown( a().socket(), SHUT_RDWR );
+      EXPECT_TRUE( a().handleReadable() ); // later
+   };
+   a().mount( yard );
+   a().handleWritable();
+   crate->whenWeighed = nullptr;
+   EXPECT_FALSE( a().handleReadable() );
+}
+
 // What was mounted ends before it is offered. The line about that may bring the connection's end.
 TEST_F( AttrLogEdges, aReceiverOfTraceLinesMayDropTheConnection ) {
    for( bool isDropped : { false, true } ) {

@@ -149,11 +149,11 @@ TEST_F( Owning, keepsItsOrderHoweverItIsFilled ) {
    EXPECT_EQ( keysOf( dir->intfConfig() ), expected );
    EXPECT_EQ( keysOf( std::as_const( *dir ).intfConfig() ), expected );
    // whole and in part, as standard containers and algorithms take them
-   auto const isSeventh = [ & ]( auto const & port ) { return port->intfId() == expected[ 7 ]; };
+   auto const isWanted = [ & ]( auto const & port ) { return port->intfId() == expected[ 7 ]; };
    auto needStandard = [ & ]( auto const & all ) {
       std::vector const members( all.begin(), all.end() );
-      EXPECT_TRUE( isSeventh( members.at( 7 ) ) );
-      EXPECT_EQ( std::distance( all.begin(), std::ranges::find_if( all, isSeventh ) ), 7 );
+      EXPECT_TRUE( isWanted( members.at( 7 ) ) );
+      EXPECT_EQ( std::distance( all.begin(), std::ranges::find_if( all, isWanted ) ), 7 );
    };
    needStandard( dir->intfConfig() );
    needStandard( std::as_const( *dir ).intfConfig() );

@@ -131,7 +131,6 @@ TEST_F( Observers, hearWhatTheirOwnTypeKnows ) {
    EXPECT_THAT( heard, ElementsAre( "D" ) );
 }
 
-// What the first of three observers does when it is told.
 TEST_F( Observers, areToldOfSettersWithAnotherTableOfTheType ) {
    Ptr w = watcher( "W" );
    TypeInfo const ofPlugin = EthIntfConfig::typeInfo;
@@ -141,6 +140,7 @@ TEST_F( Observers, areToldOfSettersWithAnotherTableOfTheType ) {
    EXPECT_THAT( heard, ElementsAre( "W" ) );
 }
 
+// What the first of three observers does when it is told.
 TEST_F( Observers, mayChangeTheObserversWhileTheyAreTold ) {
    Ptr< Watcher > a, b, c, added;
    struct {

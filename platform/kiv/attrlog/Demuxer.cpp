@@ -77,8 +77,10 @@ bool Demuxer::outputPending() const {
 }
 
 void Demuxer::handleWritable() {
-   if( out_->isInRecord() ) return; // called by a getter, or with a trace line
+   if( isWriting() ) return;
    Ptr< Demuxer > self = this;
+   isWriting_ = true;
+   OnExit done{ [ this ] { isWriting_ = false; } };
    Buffer & buffer = out_->buffer();
    while( !isClosed() && !isBroken_ ) {
       roster_.followReferences();
@@ -111,7 +113,7 @@ void Demuxer::noteError() {
 }
 
 bool Demuxer::handleReadable() {
-   if( isReading_ ) return true; // within an observer: the outer call goes on reading
+   if( isReading_ || isWriting() ) return true; // within an observer or a getter: read later
    Ptr< Demuxer > self = this;
    isReading_ = true;
    OnExit done{ [ this ] { isReading_ = false; } };

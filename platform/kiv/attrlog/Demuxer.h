@@ -109,6 +109,8 @@ private:
 
    void close();
    bool isClosed() const { return !out_->demuxer(); }
+   // If so, a getter or a receiver of trace lines is calling: nothing may be read or sent now.
+   bool isWriting() const { return isWriting_ || out_->isInRecord(); }
    void handleFrames();
    void handleFrame( std::string_view frame );
    void handleOrphan( In & );
@@ -123,6 +125,7 @@ private:
    Buffer in_;
    U64 skip_ = 0; // what is still to come of an oversized frame
    bool isReading_ = false;
+   bool isWriting_ = false;
    bool isBroken_ = false; // nothing more can be sent
    std::exception_ptr firstError_;
    U32 unknownEnums_ = 0;

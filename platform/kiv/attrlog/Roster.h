@@ -35,8 +35,8 @@ public:
 
    // The entity's adapter, made if need be. The entity is on the stream once it has an identifier.
    Adapter & adapterOf( Entity const & );
-   // The adapter of the entity's owner, and the item of it that announces the entity; null if that
-   // is not on the stream, or none does.
+   // The adapter of the entity's owner, and the item there that announces the entity. Null if the
+   // owner is not on the stream, or does not announce it.
    std::pair< Adapter *, Item > membership( Entity const & ) const;
    // The identifier of what this end announces next.
    EntityId nextId() const { return nextId_; }
@@ -86,8 +86,8 @@ private:
    void reset( Adapter & );
    void renew( Adapter & );
 
-   // Adapters by identifier: 64 that follow each other stand together, as their records do. These
-   // bits say where in the block.
+   // Adapters by identifier, in blocks of 64: records about neighbours often follow each other.
+   // These bits of an identifier are its place in the block.
    static constexpr EntityId inBlock = 63 * idStep;
    using Block = std::array< Adapter *, 64 >;
    static std::size_t placeInBlock( EntityId id ) { return ( id & inBlock ) / idStep; }

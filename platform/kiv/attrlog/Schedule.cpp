@@ -1,4 +1,3 @@
-#include <kiv/OnExit.h>
 #include <kiv/attrlog/Demuxer.h>
 
 namespace Kiv::NboAttrLog {
@@ -40,9 +39,6 @@ void Schedule::notice( EntityId id, AttributeId control, std::optional< U32 > nu
 }
 
 void Schedule::run() {
-   if( isRunning_ ) return; // called by a getter, or with a trace line
-   isRunning_ = true;
-   OnExit done{ [ this ] { isRunning_ = false; } };
    while( out_.hasSufficientBuffer() ) {
       bool const isStateSent = passes_ >= endOfTransfers_;
       if( !notices_.empty() && notices_.front().afterPasses <= passes_ ) sendNotice();

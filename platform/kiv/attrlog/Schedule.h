@@ -54,7 +54,6 @@ private:
    bool runPass();
 
    Out & out_;
-   bool isRunning_ = false;
    std::deque< Ptr< Adapter > > queue_; // their passes are due
    U64 passes_ = 0; // how many have been run to their end
    U64 endOfTransfers_ = 0; // after how many passes

@@ -210,7 +210,7 @@ void Sender::appeared() {
 void Sender::clear() {
    due_.reset();
    next_ = 0;
-   collections_ = {};
+   for( auto & [ p, collection ] : collections_ ) collection = {}; // a pass may stand in one
    written_ = {};
    offer_ = Offer::none;
    isMounted_ = false;

@@ -87,7 +87,7 @@ public:
    bool pass();
    // Whether the next pass belongs to the transfers under way: they end after it.
    bool isInTransfer() const { return passesInTransfer_; }
-   // Ends the transfers of the entity and of its collections, when there is room.
+   // Ends the transfers of the entity and of its collections. There must be room.
    void endTransfer();
    // What the schedule has queued; only the schedule changes it.
    struct {

@@ -390,6 +390,22 @@ TEST_F( AttrLogEdges, aLookupThatCrossesARemovalIsAnotherCrate ) {
    EXPECT_NE( copy->place( "1" ), copy->place( "2" ) );
 }
 
+// The same while A's output is off. The first crate has been announced before.
+TEST_F( AttrLogEdges, aLookupThatCrossesARemovalHeldBackIsAnotherCrate ) {
+   Ptr yard = new Yard( "yard" ), other = new Yard( "other" );
+   Ptr copy = offer( yard ), otherCopy = offer( other );
+   other->placeIs( "1", yard->crateIs( "a" ) );
+   flagsAre( yard, Link::a, Adapter::defaultFlags & ~Adapter::outputEnabled );
+   yard->crateDel( "a" );
+   copy->crateIs( "a" );
+   link->pass( Link::b );
+   other->placeIs( "2", yard->crate( "a" ) );
+   yard->crateDel( "a" );
+   link->drain();
+   flagsAre( yard, Link::a, Adapter::defaultFlags );
+   expectEqual( { { yard, copy }, { other, otherCopy } } );
+}
+
 // Both ends have made the crate. B refers to it and removes it, while A sets it.
 TEST_F( AttrLogEdges, anArgumentThatIsSetInARemovedMemberArrives ) {
    Ptr yard = new Yard( "yard" );

@@ -64,7 +64,6 @@ void Sender::markKnown( Item const & item ) {
    if( !c ) return;
    auto change = c->changes.find( item.key );
    if( change == c->changes.end() ) return;
-   if( change->second && self_.isMuted() ) return;
    if( change->second ) sendRemoval( item );
    c->changes.erase( change );
 }

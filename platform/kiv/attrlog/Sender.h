@@ -58,8 +58,9 @@ public:
    // Has a pass send the item, with its value at that time. With "hasChanged", it was changed here,
    // not only asked for.
    void markDue( Item const &, bool hasChanged = false );
-   // The peer has the member already. If it has to remove another one, this writes that first:
-   // behind the acknowledgement of its own member, the peer would take it for the removal of that.
+   // The peer has the member already. If it has to remove another one, this writes that first, even
+   // while output is off: behind the acknowledgement of its own member, the peer would take it for
+   // the removal of that.
    void markKnown( Item const & );
    // Sends what stands here in place of what the peer has sent.
    void sendBack( Item const & );

@@ -253,6 +253,23 @@ TEST_F( AttrLogEdges, aCompleteStateHasItsMembersReferences ) {
    link->drain();
 }
 
+// With little room, the crate is announced, but its label is not sent yet.
+TEST_F( AttrLogEdges, aCompleteStateHasThatOfWhatHasJustBeenAnnounced ) {
+   Ptr yard = new Yard( "yard" ), other = new Yard( "other" );
+   offer( yard );
+   String8 label;
+   b().onComplete = [ & ]( auto const & entity ) {
+      label = ptrCast< Yard >( entity )->place( "1" )->label();
+   };
+   a().out()->limitIs( 1 );
+   yard->crateIs( "a" ); // takes all the room
+   yard->crateIs( "b" )->labelIs( "new" );
+   other->placeIs( "1", yard->crate( "b" ) );
+   a().mount( other );
+   link->drain();
+   EXPECT_EQ( label, "new" );
+}
+
 // --- members that take the place of others
 
 TEST_F( AttrLogEdges, whatMayOnlyBeReadComesBackWhenItIsMadeAnew ) {

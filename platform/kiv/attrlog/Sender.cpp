@@ -241,7 +241,11 @@ void Sender::eachReference(
 // What the peer is about to offer comes from there.
 Sender::Sent Sender::reach( Item const & item, Entity const & entity ) {
    Adapter & target = roster().adapterOf( entity );
-   if( target.entityId() ) return Sent::written;
+   if( target.entityId() ) {
+      // A transfer is complete when the peer also has the state of what it refers to.
+      if( isInTransfer() && target.sender().hasChanges() ) target.sender().joinTransfers();
+      return Sent::written;
+   }
    if( !Roster::canBeSent( entity ) ) {
       trace( 0, "send", self_.entity().fullName(), '.',
              item.place == wholeEntity ? "" : attribute( item.place ).name, ": ", entity.fullName(),

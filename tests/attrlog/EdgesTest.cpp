@@ -423,6 +423,24 @@ TEST_F( AttrLogEdges, aLookupThatCrossesARemovalHeldBackIsAnotherCrate ) {
    expectEqual( { { yard, copy }, { other, otherCopy } } );
 }
 
+// The same when A has changed so much that it sends all crates again instead of each removal.
+TEST_F( AttrLogEdges, aLookupThatCrossesAWholeCollectionIsAnotherCrate ) {
+   Ptr yard = new Yard( "yard" ), other = new Yard( "other" );
+   Ptr copy = offer( yard ), otherCopy = offer( other );
+   a().out()->limitIs( 1 );
+   other->placeIs( "1", yard->crateIs( "a" ) );
+   yard->crateDel( "a" );
+   for( int i = 0; i < 3000; ++i ) {
+      std::string const name = std::to_string( i );
+      yard->crateIs( name );
+      yard->crateDel( name );
+   }
+   copy->crateIs( "a" );
+   link->pass( Link::b );
+   other->placeIs( "2", yard->crate( "a" ) );
+   expectEqual( { { yard, copy }, { other, otherCopy } } );
+}
+
 // Both ends have made the crate. B refers to it and removes it, while A sets it.
 TEST_F( AttrLogEdges, anArgumentThatIsSetInARemovedMemberArrives ) {
    Ptr yard = new Yard( "yard" );
@@ -842,6 +860,7 @@ TEST_F( AttrLogEdges, aReceiverOfTraceLinesMayUnmountWithinAPass ) {
    TraceHandle::receiverIs( nullptr );
    EXPECT_FALSE( yard->kivNboAttrLogSa( a().out() ) );
 }
+
 TEST_F( AttrLogEdges, aGetterMayReadWhenThePeerHasGone ) {
    Ptr yard = new Yard( "yard" );
    Ptr crate = yard->crateIs( "a" );

@@ -300,7 +300,8 @@ void Receiver::applyOwnedMember( Place p, Arrival & arrival ) {
    bool isPossible =
       !known || ( known->info() == announced->info() && members( p ).keyOf( *known ) == item.key );
    if( !isPossible ) throw AttrLogEntityException( "Entity is the wrong type" );
-   // The end that offers a member goes by its own identifier, if it has one for the same.
+   // The end that offers a member goes by its own identifier, if it has one for the same. Here that
+   // was for another one, whose removal came with the whole collection.
    if( known && self_.standing().isCopy() &&
        roster().adapterOf( *known ).standing().secondId == id )
       roster().separate( *known );
